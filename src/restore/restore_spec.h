@@ -99,8 +99,6 @@ struct restoreSpec {
     std::optional<BackupObject> singleObject;
 
     std::shared_ptr<ServerCorrTable> corrTable;  // of a backup set, or of the node
-    std::u16string objectSetName;
-    std::uint8_t objectSetType = 0;
 
     // System objects and groups
     std::uint32_t objectType = 0;  // kind bits, see system/machine/system_object_kinds.h

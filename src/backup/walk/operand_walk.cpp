@@ -205,7 +205,10 @@ Rc OperandWalk::walkListed() {
 
 Rc OperandWalk::visitListed(fileSpec_t object) {
     DirEntry entry;
-    if (const Rc rc = readAlone(object, entry); rc.failed()) return listed_->fail(object, rc);
+    if (const Rc rc = readAlone(object, entry); rc.failed()) {
+        traceMsg(TR_INCR, 21813);
+        return listed_->fail(object, rc);
+    }
     return compareAlone(object, entry);
 }
 

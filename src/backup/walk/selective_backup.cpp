@@ -31,6 +31,7 @@ public:
 
 private:
     Rc prepare() override {
+        traceMsg(TR_INCR, 21807, kindOf(spec_.opType));
         sendMissingParents(spec_.solveSparse);
         return {};
     }
@@ -42,7 +43,10 @@ private:
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override {
         Rc rc;
-        if (isUnusable(object, entry, rc)) return rc;
+        if (isUnusable(object, entry, rc)) {
+            traceMsg(TR_ERROR, 21963, entry.name, entry.attrib.type);
+            return rc;
+        }
         if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
         const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry);
         if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) {
@@ -51,7 +55,9 @@ private:
         }
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
-        return baQueueObject(object, entry);
+        if (rc = baQueueObject(object, entry); rc.failed())
+            traceMsg(TR_ERROR, 21965, rc, "Backup", object.fs, object.hl, object.ll);
+        return rc;
     }
 
     bool isNew(const DirEntry& entry) const {

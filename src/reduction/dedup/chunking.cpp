@@ -1,3 +1,4 @@
+#include "base/trace/trace.h"
 #include "reduction/dedup/chunking.h"
 
 #include <algorithm>
@@ -100,8 +101,11 @@ std::size_t RabinLocateFP(ByteView data, const ChunkSizes& sizes) {
         const ByteView bytes = data.subspan(at + 1 - windowSize);
         if (!printWindows(bytes, mask, prints)) continue;
         for (std::size_t i = 0; i < std::min(windows, end - at); ++i)
-            if ((prints[i] & mask) == 0 && (RabinFingerprint(bytes.subspan(i, windowSize)) & sizes.mask) == 0)
+            if ((prints[i] & mask) == 0 &&
+                (RabinFingerprint(bytes.subspan(i, windowSize)) & sizes.mask) == 0) {
+                ZAR_TRACE(TR_FPDETAIL1, "RabinLocateFP(): a chunk of %u bytes\n", at + i + 1);
                 return at + i + 1;
+            }
     }
     return data.size() >= sizes.maximum ? sizes.maximum : 0;
 }
