@@ -1,10 +1,11 @@
-#include "base/trace/trace.h"
 #include "reduction/dedup/chunking.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
+
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {
