@@ -168,7 +168,11 @@ Rc AgentSession::identify(const AgentCall& call) {
         if (const Rc rc = from->read(*to, {}, longestName); rc.failed()) return rc;
     ZAR_TRACE(TR_C2C, "Agent of '%s', platform '%s', server '%s'\n", agent_.machine, agent_.platform,
               agent_.server);
-    if (!isSameLevel(answer->agentBuild, answer->agentMod)) return rc::agentOfOtherLevel;
+    if (!isSameLevel(answer->agentBuild, answer->agentMod)) {
+        const ProductLevel other = utGetServerProduct(answer->agentBuild, answer->agentMod);
+        agent_.version = formatNarrow("%d.%d.%d", other.version, other.release, other.level);
+        return rc::agentOfOtherLevel;
+    }
     if (call.server && *call.server != agent_.server) return rc::agentOfOtherServer;
     if (answer->authentication == 0) return rc::agentWithoutPasswords;
     // Older agents knew only DES: whoever stands between the two could ask for it.

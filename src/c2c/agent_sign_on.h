@@ -22,7 +22,8 @@ namespace zar {
 
 struct AgentFacts {
     std::u16string machine, platform;
-    std::u16string server;  // that its backups go to; empty when they stay there
+    std::u16string server;     // that its backups go to; empty when they stay there
+    std::string version = {};  // "7.1.3"; only of one that does not fit
 };
 
 // Who knows the password of the agent's owner is an administrator. Others are programs of the same

@@ -130,7 +130,9 @@ Rc askMounts(CommObject& line, const MountRequest& request, MountAnswer& answer)
     failure.note(join(request.targets, &MountTargetNews::status, targetStates));
     failure.note(join(request.devices, &MountDevice::name, devices));
     failure.note(join(request.devices, &MountDevice::type, types));
-    failure.note(join(request.volumes, &MountedVolume::name, volumes));
+    failure.note(joinWords(request.volumes, &MountedVolume::name, volumes));
+    failure.note(joinWords(request.volumes, &MountedVolume::device, devices));
+    failure.note(joinWords(request.volumes, &MountedVolume::type, types));
     failure.note(join(request.volumes, &MountedVolume::status, states));
     if (failure.result().failed()) return failure.result();
     verb.numberOfTargets = static_cast<std::uint8_t>(request.targets.size());

@@ -13,6 +13,7 @@
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/names/fences.h"
+#include "platform/security/account_names.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "session/sign_on/password_cipher.h"
@@ -27,6 +28,14 @@ bool isFolder(const DirectoryEntry& entry) {
            !(entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT);
 }
 
+// "drwxr-x---"
+std::string accessOf(const DirectoryEntry& entry) {
+    std::string access = isFolder(entry) ? "drwxrwxrwx" : "-rwxrwxrwx";
+    for (std::size_t i = 0; i < 9; ++i)
+        if (!(entry.posix.mode & (0400U >> i))) access[i + 1] = '-';
+    return access;
+}
+
 // Its times are those of the clocks here.
 Rc sendEntry(CommObject& line, const DirectoryEntry& entry) {
     verb::DiFLRGetDirEntriesResp answer;
@@ -37,6 +46,11 @@ Rc sendEntry(CommObject& line, const DirectoryEntry& entry) {
     answer.createDate = fileTimeToDate(entry.creationTime).value_or(dsDate());
     answer.lastAccessDate = fileTimeToDate(entry.lastAccessTime).value_or(dsDate());
     answer.lastModifiedDate = fileTimeToDate(entry.lastWriteTime).value_or(dsDate());
+    const std::string access = accessOf(entry), user = nameOfUser(entry.posix.owner),
+                      group = nameOfGroup(entry.posix.group);
+    answer.fileAccessString = access;
+    answer.fileUser = user;
+    answer.fileGroup = group;
     return send(line, answer);
 }
 

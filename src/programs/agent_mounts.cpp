@@ -243,6 +243,8 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
         if (std::ranges::none_of(request.targets, isIt)) continue;
         if (const Rc rc = run_.startCleanup(dataSet); rc.failed()) return rc;
     }
+    answer.volumes = request.volumes;
+    for (MountedVolume& volume : answer.volumes) volume.status = volumeStatus::unmounted;
     for (const MountTargetNews& target : request.targets)
         answer.targets.push_back({target.name, targetStatus::disconnected});
     answer.prefix = request.prefix;

@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/global_rc.h"
+#include "base/product.h"
 #include "base/text/format.h"
 #include "c2c/codes.h"
 #include "c2c/known_agents.h"
@@ -33,14 +34,15 @@ Secret typedPassword(const CommandLine& line) {
     return {};
 }
 
-std::string explain(Rc rc, const AgentCall& call) {
+std::string explain(Rc rc, const AgentCall& call, const std::string& version) {
     const std::string port = std::to_string(call.port);
     if (isCommFailure(rc))
         return "No agent answers at " + call.host + ", port " + port +
                ". 'zaragent' has to run there, and its port be open.";
     if (rc == rc::agentOfOtherLevel)
-        return "The agent at " + call.host +
-               " is of another version than this zarc. Install the same one on both machines.";
+        return "The agent at " + call.host + " is of another version" +
+               (version.empty() ? "" : ", " + version + ',') + " than this zarc, " +
+               std::string(productVersion) + ". Install the same one on both machines.";
     if (rc == rc::agentOfOtherServer)
         return "The agent at " + call.host +
                " uses another backup server. Both machines need the same TCPSERVERADDRESS.";
@@ -69,7 +71,7 @@ Rc open(Console& console, const std::string& address, AgentCall& call, const Sec
         rc = agent.open(call);
     }
     if (rc.failed()) {
-        console.fail(explain(rc, call));
+        console.fail(explain(rc, call, agent.agent().version));
         return rc;
     }
     rememberAgent(address, call);

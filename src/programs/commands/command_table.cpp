@@ -550,6 +550,7 @@ constexpr Command table[] = {
      "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
      "  -type=filer            a file server that compares snapshots\n"
      "  -type=guest            a virtual machine: a login in it, for what backups do there; ALLVM is all\n"
+     "  -type=domain           an administrator of Windows machines, who lets others bring their files back\n"
      "  -type=vm               the manager of virtual machines that VMCHOST names\n"
      "  zarc set password -type=guest web anna\n",
      setPassword},

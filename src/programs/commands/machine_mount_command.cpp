@@ -127,12 +127,14 @@ Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSe
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
     vmFileLevelRestore there(elsewhere(agent, dataSet.HostName));
     const Rc rc = there.startCleanup(dataSet);
-    if (rc == rc::mountedVolumeInUse)
+    if (rc == rc::mountedVolumeInUse || rc == rc::someStillMounted || rc == rc::allStillMounted)
         console.fail("Somebody uses " + there.errorText() + " on " + dataSet.HostName +
                      ". The same command goes on when that has ended.");
     else if (rc.failed())
-        console.fail(dataSet.HostName + " did not end it. " + there.errorText() +
-                     " The same command tries again.");
+        console.fail(
+            dataSet.HostName + " did not end it. " + there.errorText() +
+            (dataSet.RemoteErrorLog.empty() ? "" : " Its log there: " + dataSet.RemoteErrorLog + '.') +
+            " The same command tries again.");
     return rc;
 }
 

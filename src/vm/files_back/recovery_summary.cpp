@@ -43,10 +43,10 @@ void FLRExtendedSummary::FLRFinishExtendedSummaryTable(const FilesBackResult& re
         tellServer(session_, 14310, machine_, asNode_, node_, title);
     else if (code == 0)
         tellServer(session_, 14176, machine_, asNode_, node_);
-    else if (isNew)
-        tellServer(session_, 14311, machine_, code, asNode_, node_, title);
     else
-        tellServer(session_, 14177, machine_, code, asNode_, node_);
+        static_cast<void>(cuLogEvent(eventTo::server | eventTo::machineLog, &session_,
+                                     isNew ? MessageNumber(14311) : MessageNumber(14177), machine_, code,
+                                     asNode_, node_, title));
 }
 
 }  // namespace zar

@@ -6,6 +6,14 @@
 
 namespace zar {
 
+namespace {
+
+std::string nameBelow(const std::string& path, const std::string& folder) {
+    return path.size() > folder.size() ? path.substr(folder.size() + 1) : "";
+}
+
+}  // namespace
+
 Rc vmFileLevelRestoreRemoteLinuxFunctions::ask(const MountRequest& request, MountAnswer& answer) {
     const Rc rc = askMounts(line_, request, answer);
     errorText_ = answer.error;
@@ -36,6 +44,7 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::ConnectiSCSITargets(vmFileLevelRestor
         request.targets.push_back({disk.ShortName});
     }
     MountAnswer answer;
+    if (askMounts(line_, {}, answer).ok()) dataSet.RemoteErrorLog = answer.errorLog;
     const Rc rc = ask(request, answer);
     for (MountDevice& device : answer.devices)
         parameter.m_vecBlockDevices.push_back({std::move(device.name), std::move(device.type)});
@@ -71,9 +80,25 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::MountAllDisks(vmFileLevelRestoreDataS
 Rc vmFileLevelRestoreRemoteLinuxFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
     if (std::exchange(wasRefused_, false)) return {};
     MountRequest request{.action = MountAction::unmount, .prefix = dataSet.MountPoint};
+    request.exportParameter = dataSet.ExportParameter;
+    request.exportDir = dataSet.ExportDir;
     for (const vmFileLevelRestoreDiskData& disk : dataSet.Disks) request.targets.push_back({disk.ShortName});
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
+        if (volume.VolumeMountStatus == volumeStatus::mounted)
+            request.volumes.push_back({.name = nameBelow(volume.MountDir, dataSet.MountPoint),
+                                       .device = volume.DeviceName,
+                                       .type = volume.FileSystemType,
+                                       .status = volume.VolumeMountStatus});
     MountAnswer answer;
-    return ask(request, answer);
+    if (const Rc rc = ask(request, answer); rc.failed()) return rc;
+    // It may have ended some of them.
+    std::size_t left = 0;
+    for (const MountedVolume& volume : answer.volumes) {
+        if (volume.status != volumeStatus::inUse) continue;
+        errorText_ += (left++ ? ", " : "") + dataSet.MountPoint + '/' + volume.name;
+    }
+    if (left == 0) return {};
+    return left < answer.volumes.size() ? rc::someStillMounted : rc::allStillMounted;
 }
 
 }  // namespace zar

@@ -38,9 +38,13 @@ Rc resultOf(DWORD error) {
 
 std::string tellNoDrive(Rc rc, DWORD error, const std::string& host, char drive, const std::string& user) {
     const std::string share = std::string("\\\\") + host + '\\' + drive + '$';
-    if (rc == rc::authenticationFailure)
+    if (rc == rc::authenticationFailure || rc == rc::noDomainLogin)
         return host + " refuses the login of " + user + " for " + share +
-               ". It takes an administrator there. Nothing was copied.";
+               ". It takes an administrator there" +
+               (rc == rc::noDomainLogin
+                    ? ", or the login of one that 'zarc set password -type=domain LOCALHOST NAME' keeps"
+                    : "") +
+               ". Nothing was copied.";
     if (error == ERROR_NOT_SUPPORTED)
         return "Files go into Windows machines by Samba's library, libsmbclient, which is missing here.";
     return share + " can't be reached. The machine has to run and to share its drives.";
@@ -157,7 +161,9 @@ Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin&
     if (error == ERROR_ACCESS_DENIED && shares) {
         const std::string name =
             formatNarrow("FR_RESTORE_SHARE_%u_%u_%c", GetCurrentProcessId(), GetCurrentThreadId(), drive);
-        if (shares->createShare(name, {drive, ':', '\\'}, login.userId).ok())
+        const Rc made = shares->createShare(name, {drive, ':', '\\'}, login.userId);
+        if (made == rc::noDomainLogin) return made;
+        if (made.ok())
             error = WNetUseConnectionW(toUtf16(root + name), login.userId, login.password.reveal(), share);
     }
     switch (error) {

@@ -187,7 +187,7 @@ TEST_F(IntoWindows, othersComeByAShareOfTheirOwn) {
     };
     {
         vmNetworkShareUtils shares("pc");
-        EXPECT_EQ(connect(&shares), rc::authenticationFailure);  // nobody may make one
+        EXPECT_EQ(connect(&shares), rc::noDomainLogin);  // nobody may make one
         ASSERT_EQ(pswdFSetOtherPswd(StoredKind::domain, u"LOCALHOST", {u"SALES\\admin", right}), Rc());
         EXPECT_EQ(connect(nullptr), rc::authenticationFailure);
         EXPECT_EQ(connect(&shares), Rc());

@@ -11,6 +11,8 @@ inline constexpr Rc targetFailed{6541};
 inline constexpr Rc initiatorMissing{6800};
 inline constexpr Rc mountedVolumeInUse{6825};
 inline constexpr Rc noVolumes{6833};
+inline constexpr Rc someStillMounted{6834};
+inline constexpr Rc allStillMounted{6836};
 inline constexpr Rc noSuchAccount{6837};
 }  // namespace zar::rc
 // clang-format on

@@ -1,10 +1,16 @@
 #include "vm/mount/file_level_restore.h"
 
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
 #include "base/files/lock_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -12,6 +18,27 @@
 #include "vm/mount/codes.h"
 
 namespace zar {
+
+namespace {
+
+// VMFLR_TEST_WAIT gives time to look, or to end it; VMFLR_INJECT_ERR_ON_STEP shows what a failure leaves.
+Rc testStep(std::int32_t step) {
+    constexpr std::pair<std::int32_t, Rc> codes[] = {{1, Rc(6541)},  {2, Rc(6802)},   {3, Rc(6811)},
+                                                     {4, Rc(6812)},  {101, Rc(6813)}, {102, Rc(6827)},
+                                                     {103, Rc(6826)}};
+    if (testFlag(TEST_VMFLR_TEST_WAIT))
+        if (const Rc rc =
+                psThreadDelay(std::chrono::seconds(std::max(testFlagNumber(TEST_VMFLR_TEST_WAIT), 0)));
+            rc.failed())
+            return rc;
+    for (const auto& [number, code] : codes)
+        if (testFlag(TEST_VMFLR_INJECT_ERR_ON_STEP) && number == step &&
+            testFlagNumber(TEST_VMFLR_INJECT_ERR_ON_STEP) == step)
+            return code;
+    return {};
+}
+
+}  // namespace
 
 std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id) {
     constexpr std::size_t longest = 64;
@@ -77,11 +104,15 @@ Rc vmFileLevelRestore::connect() {
         targetNameOf(toUtf16(dataSet_.VMName), dateOf(dataSet_.SnapShot), dataSet_.MountID);
     dataSet_.Disks = {describeTarget(target, parameter_.m_strISCSIInitiatorName)};
     if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
-    return host_->ConnectiSCSITargets(dataSet_, parameter_);
+    const bool isHere = dataSet_.HostName.empty();
+    Rc rc = testStep(isHere ? 1 : 101);
+    if (rc.ok()) rc = host_->ConnectiSCSITargets(dataSet_, parameter_);
+    return rc.ok() ? testStep(isHere ? 2 : 102) : rc;
 }
 
 Rc vmFileLevelRestore::mount() {
-    const Rc rc = host_->MountAllDisks(dataSet_, parameter_);
+    Rc rc = host_->MountAllDisks(dataSet_, parameter_);
+    if (rc.ok()) rc = testStep(dataSet_.HostName.empty() ? 4 : 103);
     const Rc saved =
         vmFileLevelRestoreLocalData().SaveData(dataSet_);  // a folder that was refused is no more in it
     return rc.failed() ? rc : saved;

@@ -12,7 +12,7 @@ inline constexpr char connected[] = "connected", disconnected[] = "disconnected"
 }
 namespace volumeStatus {
 inline constexpr char mounted[] = "mounted", failed[] = "mount_failed", unsupported[] = "unsupported",
-                      skipped[] = "volume_skipped";
+                      skipped[] = "volume_skipped", unmounted[] = "unmounted", inUse[] = "unmount_failed";
 }
 
 // A target of the mount agent.
