@@ -26,6 +26,7 @@ inline constexpr Rc clusterDrive{3020};          // which goes by the cluster's 
 inline constexpr Rc clusterVolume{3021};
 inline constexpr Rc remoteInCluster{3024};
 inline constexpr Rc witnessDisk{3025};
+inline constexpr Rc mayNotActFor{5702};          // this node for the one whose file spaces are meant
 inline constexpr Rc fileSpaceReadOnly{6700};     // on the server that took over
 inline constexpr Rc fileSpaceWaits{6702};        // until the server that took over accepts data
 }  // namespace zar::rc

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
+#include "base/text/format.h"
 #include "filedata/blocks/encrypted_files.h"
 #include "filedata/codes.h"
 #include "filespace/codes.h"
@@ -214,6 +215,12 @@ std::string adviceFor(Rc rc) {
     }
     if (rc == rc::authenticationFailure && optGetCurrentOptions()->clusterNode)
         return "All nodes of a cluster have one. Who runs the server can replace a forgotten one.";
+    if (rc == rc::mayNotActFor) {
+        const Options options = optGetCurrentOptions();
+        const std::u16string& other = options->asNodeName;
+        return formatNarrow("'PROXY %s %s' in the server's options lets it.", options->nodeName,
+                            other.empty() ? u"OTHER" : other);
+    }
     if (rc == rc::dbCorrupt) return damagedCatalogueText(typedPathOf(optGetCurrentOptions()->storage));
     const auto* const advice = std::ranges::find(advices, rc, &Advice::rc);
     return advice == std::end(advices) ? std::string() : std::string(advice->text);
