@@ -12,6 +12,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
+#include "vm/instant/instant_restore.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"
 #include "vm/machine/machine_hosts.h"
@@ -170,6 +171,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (rc == rc::datastoreUnusable || rc == rc::needsSecret || rc == rc::notRestorable) console.noteTold(rc);
     const std::u16string& made = other.empty() ? name : other;
     const std::u16string folder = optGetCurrentOptions()->targetPath;
+    if (rc.ok() && folder.empty())
+        FullVMInstantRestore(session, {.say = [](const std::string&) {}}).wasReplaced(made);
     // These messages have a name in them.
     if (rc == rc::diskFull) console.fail(rc, name);
     if (rc == rc::vmNameInUse || rc == rc::fileInUse) console.fail(rc, made);

@@ -335,6 +335,15 @@ void tellCleanup(SessionObject& session, const std::u16string& machine, Rc resul
     (void)vmVddkFileLevelRestoreVM(&session, machine, endEvents, [result] { return result; });
 }
 
+void FullVMInstantRestore::wasReplaced(const std::u16string& machine) {
+    record_.NewVMName = toUtf8(machine);
+    if (list_.read().failed() ||
+        std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName) ==
+            list_.records().end())
+        return;
+    if (hosts_.vmBackupInit(optCurrentSet(), MachineTask::restore).ok()) (void)endKilledStart();
+}
+
 Rc FullVMInstantRestore::findRecord(const std::u16string& name, InstantRestoreDataSet& record) {
     if (const Rc rc = hosts_.vmBackupInit(optCurrentSet(), MachineTask::restore); rc.failed()) return rc;
     if (const Rc rc = list_.read(); rc.failed()) return rc;

@@ -43,6 +43,8 @@ public:
     Rc startVerification(const InstantRequest& request);
 
     Rc startVMCleanup(const std::u16string& machine, Cleanup cleanup);
+    // By an ordinary restore: what has shown its backup goes, unless that is still needed.
+    void wasReplaced(const std::u16string& machine);
 
 private:
     Rc start(const InstantRequest& request, std::uint32_t type);

@@ -22,10 +22,10 @@ enum class Cleanup : bool { tidy, full };
 enum class StopWish { none, move, machine };
 
 struct InstantNews {
-    std::function<void(const std::string&)> say, progress;
-    std::function<bool()> isInterrupted;  // before the machine runs: then nothing stays
-    std::function<StopWish()> stops;      // afterwards
-    std::function<bool()> mayRemove;      // one that was to stay, or that nobody has asked to remove
+    std::function<void(const std::string&)> say, progress = {};
+    std::function<bool()> isInterrupted = {};  // before the machine runs: then nothing stays
+    std::function<StopWish()> stops = {};      // afterwards
+    std::function<bool()> mayRemove = {};      // one that was to stay, or that nobody has asked to remove
 };
 
 // Disks grow with what is written to them, unless people want their room taken at once.
