@@ -13,6 +13,7 @@
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
@@ -70,6 +71,7 @@ private:
 
     enum class Existing : bool { skip, add };
     Rc addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing);
+    Rc keepDateOfCopy(std::u16string_view hl, std::u16string_view ll);
     Rc addNearestVersion(std::u16string_view hl, std::u16string_view ll, const RestoredName& place);
     Rc addPath(Existing existing);
     Rc rpRestoreDirPath() { return addPath(Existing::add); }
@@ -218,7 +220,7 @@ Rc ListBuilder::take(BackupObject& object, bool useTree) {
 Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing) {
     RestoredName place;
     if (rpBuildOneFile(spec_, hl, ll, place).failed()) return rc::finished;
-    if (!choice_.hasPlace(hl, ll, place)) return rc::finished;
+    if (!choice_.hasPlace(hl, ll, place)) return keepDateOfCopy(hl, ll);
     if (staying_.contains(std::u16string(hl).append(ll))) return {};
     const bool isItself = selection_.partOf(hl, ll) == Selection::Part::itself;
     isPassing_ = existing == Existing::skip && !isItself && choice_.isHere(place);
@@ -230,6 +232,46 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
     choice_.passDirectories(false);
     isPassing_ = false;
     return rc;
+}
+
+// The destination may be a copy of the folder that something comes from: then it has its date, and keeps it.
+Rc ListBuilder::keepDateOfCopy(std::u16string_view hl, std::u16string_view ll) {
+    const std::u16string folder = std::u16string(hl).append(ll);
+    if (!spec_.destFileSpec || spec_.srcFileSpec.fileListEntry || selection_.kept(folder) != u"")
+        return rc::finished;
+    const std::u16string copy = spec_.destFileSpec->hl.str();
+    const std::size_t name = std::min(copy.rfind(spec_.srcFileSpec.space->dirDelimiter), copy.size());
+    const std::u16string_view copyHl = std::u16string_view(copy).substr(0, name),
+                              copyLl = std::u16string_view(copy).substr(name);
+    attrib_t local;
+    if (copyLl.empty() || fioGetAttrib(destinationSpec(spec_, copyHl, copyLl), local).failed())
+        return rc::finished;
+    fileSpec_t asked = spec_.srcFileSpec;
+    asked.hl = hl;
+    asked.ll = ll;
+    std::optional<BackupObject> copied;
+    const auto choose = [&](BackupObject& version) {
+        const bool isOfItsDate =
+            !fioCmpWriteTime(version.attrib, local) && !fioCmpWriteTime(local, version.attrib);
+        if (isOfItsDate && !version.isDefunct && isSame({hl, ll, ObjType::directory}, version))
+            copied = version;
+        return Rc();
+    };
+    std::size_t unreadable = 0;
+    const BackupQuery question{.spec = asked,
+                               .objType = ObjType::directory,
+                               .node = spec_.nodeName,
+                               .owner = spec_.ownerName,
+                               .objState = ObjState::any,
+                               .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0};
+    const Rc rc = kindOf(spec_)->query(restObj_, spec_, question, choose, unreadable);
+    if (nothingFoundIsFine(rc).failed()) return rc;
+    if (!copied) return rc::finished;
+    restListEntry entry = choice_.entryOf(*copied);
+    entry.destHl = copyHl;
+    entry.destLl = copyLl;
+    entry.ignore = entry.onlyDated = true;
+    return restObj_.list.rpAdd(entry);
 }
 
 // The versions of a folder go by rules of their own, while files in it are still kept: who may enter it is
