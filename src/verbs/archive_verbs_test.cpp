@@ -261,5 +261,21 @@ TEST_F(Archives, reconciliationsBringActions) {
     EXPECT_EQ(answers.skipped(), 1u);
 }
 
+TEST_F(Archives, momentsHaveNoNumberAtServersThatCountNone) {
+    struct {
+        std::uint16_t reason;
+        Rc result;
+    } const cases[] = {{abortReason::noMatch, {}},
+                       {abortReason::notServed, {}},
+                       {abortReason::system, Rc(abortReason::system)}};
+    for (const auto& c : cases) {
+        vote = Vote::abort;
+        reason = c.reason;
+        std::uint64_t number = 1;
+        EXPECT_EQ(cuQryNumber(session(), number), c.result) << c.reason;
+        EXPECT_EQ(number, 0u);
+    }
+}
+
 }  // namespace
 }  // namespace zar
