@@ -16,6 +16,7 @@
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -165,7 +166,7 @@ private:
     // An option of the engine's table.
     bool takeClient(const std::string& word) {
         const std::u16string name = toUtf16(admUpperOutsideQuotes(beforeEquals(word)));
-        const OptionName* const option = optGetOptionName(name);
+        const OptionRow* const option = optGetOptionName(name);
         if (!option || option->id == OptionId::language) return false;
         std::string value =
             word.size() > beforeEquals(word).size() ? word.substr(beforeEquals(word).size() + 1) : "";
@@ -206,7 +207,7 @@ Rc admProcessArgs(admState& state, OptionInput& input, const std::vector<std::st
 std::vector<std::string> argumentsForEngine(const std::vector<std::string>& arguments) {
     std::vector<std::string> known = {arguments.front()};
     for (std::size_t i = 1; i < arguments.size() && isOption(arguments[i]); ++i) {
-        const OptionName* const option = optGetOptionName(toUtf16(beforeEquals(arguments[i]).substr(1)));
+        const OptionRow* const option = optGetOptionName(toUtf16(beforeEquals(arguments[i]).substr(1)));
         if (option && option->id != OptionId::language) known.push_back(arguments[i]);
     }
     return known;
@@ -223,7 +224,7 @@ void hideArguments(int count, char** arguments) {
 
 void hidePasswords(int count, char** arguments) {
     const auto isSecret = [](std::string_view name, std::string_view value) {
-        const OptionName* const option = optGetOptionName(toUtf16(name));
+        const OptionRow* const option = optGetOptionName(toUtf16(name));
         const std::u16string text = toUtf16(value);
         return (name[0] | 32) == 'p' || (option && maskSecret(option->id, text) != text);
     };

@@ -14,6 +14,7 @@
 #include "object/file_names.h"
 #include "platform/files/links.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
 
@@ -63,7 +64,7 @@ private:
 
     AddCode codeOf(const fileSpec_t& found, const attrib_t& attrib) {
         const auto goes = [&] { return deletes_ && !isOwn(found) && isKept(attrib); };
-        if ((attrib.type & objectType::linkKind) == objectType::symbolicLink)
+        if (objectType::isForeignLink(attrib.type))
             return goes() ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
         if (objectType::isDirectory(attrib.type)) return AddCode::archiveDirectory;
         return goes() ? AddCode::archiveFileAndDelete : AddCode::archiveFile;

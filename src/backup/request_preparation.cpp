@@ -17,6 +17,7 @@
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/paths/path_parsing.h"

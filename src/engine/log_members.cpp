@@ -10,6 +10,7 @@
 #include "options/table/option_processing.h"
 #include "platform/errors.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/installation.h"

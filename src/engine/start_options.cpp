@@ -10,6 +10,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -24,7 +25,7 @@ constexpr OptionId startOptions[] = {
 
 struct Argument {
     std::string_view name, value;
-    const OptionName* option = nullptr;
+    const OptionRow* option = nullptr;
 };
 
 // "-NAME=value" taken apart; nothing for what is no option.

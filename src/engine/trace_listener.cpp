@@ -20,6 +20,7 @@
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
 
@@ -116,7 +117,7 @@ Outcome query(ByteView bytes) {
     if (!items) return failure(rc::optionInvalid);
     TraceStatus wanted = TraceStatus::all;
     for (const std::string_view item : *items) {
-        const OptionName* const name = optGetOptionName(toUtf16(item));
+        const OptionRow* const name = optGetOptionName(toUtf16(item));
         if (name && name->name == u"ALL")
             wanted = TraceStatus::all;
         else if (name && name->name == u"ON")

@@ -69,7 +69,7 @@ struct DataHandle {
                !spec.extras->dataSourceInUse;
     }
     bool isDirectory() const { return objectType::isDirectory(attrib.type); }
-    bool isFile() const { return objectType::isFile(attrib.type) || objectType::isLink(attrib.type); }
+    bool isFile() const { return objectType::isFile(attrib.type) || objectType::isForeignLink(attrib.type); }
     bool has(std::uint32_t fileAttribute) const { return attrib.dep.dwFileAttributes & fileAttribute; }
     SnapshotErrors snapshotErrors() const {
         return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;

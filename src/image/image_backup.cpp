@@ -30,6 +30,7 @@
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/request_snapshot.h"
 #include "system/codes.h"
 #include "verbs/backup_queries.h"

@@ -62,7 +62,7 @@ inline constexpr std::uint32_t clientDedup = 0x4;
 namespace objectType {
 inline constexpr std::uint16_t kind = 0x7;  // 1 file, 2 directory, 6 not a disk file
 inline constexpr std::uint16_t linkKind = 0x38;
-inline constexpr std::uint16_t symbolicLink = 0x10;  // value of linkKind
+inline constexpr std::uint16_t foreignLink = 0x10;  // value of linkKind: a link of another system
 inline constexpr std::uint16_t file = 0x249;
 inline constexpr std::uint16_t directory = 0x24A;
 inline constexpr std::uint16_t notFound = 0x86;
@@ -76,8 +76,9 @@ constexpr bool isFile(std::uint32_t type) {
 constexpr bool isDirectory(std::uint32_t type) {
     return (type & kind) == 2;
 }
-constexpr bool isLink(std::uint32_t type) {
-    return (type & kind) == 4;
+// A file of another system's backup that leads elsewhere. Links of this one are files: attrib_t::isLink().
+constexpr bool isForeignLink(std::uint32_t type) {
+    return (type & kind) == 4 || (type & linkKind) == foreignLink;
 }
 }  // namespace objectType
 
@@ -163,6 +164,12 @@ struct attrib_t {
     bool attrOnly = false;  // only the attributes of a stored object are to be updated
 
     depAttrib_t dep;
+
+    // A symbolic link, or a mount point of Windows: what it leads to is another object's.
+    bool isLink() const {
+        constexpr std::uint32_t reparsePoint = 0x400;
+        return (dep.dwFileAttributes & reparsePoint && dep.bVolMountPoint) || objectType::isForeignLink(type);
+    }
 };
 
 bool fioAttribIsEncrypted(const attrib_t& attrib);

@@ -7,6 +7,7 @@
 #include "options/table/option_callbacks.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

@@ -10,6 +10,7 @@
 #include "platform/system_info.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 #include "system/machine/users.h"
 
 namespace zar {

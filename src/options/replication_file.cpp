@@ -27,6 +27,7 @@
 #include "options/replication.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -46,7 +47,7 @@ bool isMarker(std::string_view line) {
 
 bool isReplicationOption(std::string_view line) {
     const std::u16string wide = toUtf16(line);
-    const OptionName* name = optGetOptionName(optSplitLine(wide).name);
+    const OptionRow* name = optGetOptionName(optSplitLine(wide).name);
     if (!name) return false;
     switch (name->id) {
         case OptionId::myReplicationServer:

@@ -6,19 +6,28 @@
 
 #include "base/codes.h"
 #include "base/ebcdic.h"
+#include "base/files/file_replacement.h"
 #include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
 #include "base/text/national_formats.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "options/files/default_names.h"
 #include "options/files/option_lines.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "options/table/option_callbacks.h"
+#include "options/table/option_display.h"
+#include "options/table/option_text.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -87,7 +96,7 @@ bool actsHere(OptionId id) {
 }
 
 // Whoever has prepared a disk would have backups on it that end well, and hold nothing.
-bool leavesOut(const OptionName& name, const clientOptions& options) {
+bool leavesOut(const OptionRow& name, const clientOptions& options) {
     if (options.commMethod != CommMethod::tsMem) return false;  // a server has its own folder left out
     using enum OptionId;
     constexpr OptionId onlyHow[] = {excludeCompression, excludeDedup, excludeEncryption, excludeSubfile};
@@ -101,7 +110,46 @@ Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
     return rc::serverOptionRefused;
 }
 
-Rc setFromServer(OptionInput& input, const OptionName& name, const ServerOption& item, OptionMode mode,
+// Whether the value holds already, by the options of this machine.
+bool isSoAnyway(const clientOptions& options, const ServerOption& item) {
+    const OptionRow& row = *optGetOptionRow(item.id);
+    if (options.setBy[static_cast<std::size_t>(item.id)] == 0) return false;
+    clientOptions would = options;
+    if (row.reading.callback == mxIECallBack) would.inclExcl.reset();
+    OptionInput input(would);
+    const OptionsFrom anywhere(input, optionFrom::anywhere);
+    input.anyProgram = true;
+    if (optSetOption(input, item.id, item.value, OptionMode::store, optionSource::server).failed())
+        return false;
+    if (row.reading.callback != mxIECallBack)
+        return optShownValue(would, item.id) == optShownValue(options, item.id);
+    const auto statements = [&](const clientOptions& in) {
+        return mxTypedStatements(in, static_cast<IeMode>(row.reading.minimum),
+                                 static_cast<IeKind>(row.reading.maximum));
+    };
+    const std::vector<std::string> own = statements(options);
+    return std::ranges::all_of(statements(would), [&](const std::string& statement) {
+        return std::ranges::find(own, statement) != own.end();
+    });
+}
+
+// Each command asks the server anew, and people need to hear it once a day.
+bool isToldToday(const clientOptions& options, std::u16string_view line) {
+    const std::u16string file = optJoinPath(optGetConfigDir(options), u"machine\\refused-options");
+    const dsDate now = dateGetCurrent();
+    const std::string today = formatNarrow("%04d-%02d-%02d\n", now.year(), now.month, now.day);
+    const std::string added = toUtf8(line) + " from " +
+                              (options.commMethod == CommMethod::tsMem ? typedPathOf(options.storage)
+                                                                       : toUtf8(options.tcpServerAddress)) +
+                              '\n';
+    std::string told;
+    if (readWholeFile(typedPathOf(file), told) != 0 || !told.starts_with(today)) told = today;
+    if (told.find('\n' + added) != told.npos) return true;
+    (void)replaceFile(file, told + added);
+    return false;
+}
+
+Rc setFromServer(OptionInput& input, const OptionRow& name, const ServerOption& item, OptionMode mode,
                  std::uint16_t source) {
     const OptionsFrom anywhere(input, optionFrom::anywhere);
     const bool before = std::exchange(input.anyProgram, true);
@@ -111,7 +159,9 @@ Rc setFromServer(OptionInput& input, const OptionName& name, const ServerOption&
     input.anyProgram = before;
     if (rc == rc::serverOptionRefused) {
         const std::u16string_view shown = maskSecret(item.id, item.value);
-        nlPrintf(24491, name.name, shown, name.name, shown);
+        if (!isSoAnyway(input.options, item) &&
+            !isToldToday(input.options, std::u16string(name.name).append(u" ").append(shown)))
+            nlPrintf(24491, name.name, shown, name.name, shown);
     } else if (rc.failed()) {
         (void)nlMsgTextLogW(
             2038, std::u16string(name.name) + u' ' + std::u16string(maskSecret(item.id, item.value)));
@@ -170,16 +220,16 @@ Rc optApplyServerOption(OptionInput& input, const ServerOption& item, ServerComm
     clientOptions& options = input.options;
     std::uint16_t source = item.force ? optionSource::serverForced : optionSource::server;
     if (commands == ServerCommands::refused) source |= unprovenServer;
-    const OptionName* name = optNameEntryOfId(item.id);
+    const OptionRow* name = optNameEntryOfId(item.id);
     const OptionRow* row = name ? optGetOptionRow(item.id) : nullptr;
     if (!row) return rc::optionInvalid;
     const std::u16string_view shown = maskSecret(item.id, item.value);
-    if (name->notFromServer) {
+    if (name->kind == OptionRow::Kind::formerly) {
         nlPrintf(1832, name->name);
         return rc::success;
     }
     constexpr OptionMode mode = OptionMode::store;
-    if (name->kind != OptionName::Kind::server && !optIsStatementOption(*row)) {
+    if (name->kind != OptionRow::Kind::server && !optIsStatementOption(*row)) {
         ZAR_TRACE(TR_CONFIG, "Not accepting <%s %s> from server\n", name->name, shown);
         return rc::serverOptionRefused;
     }

@@ -35,6 +35,7 @@
 #include "session/transport/tcp_connect.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "vm/groups/machine_group.h"
 #include "vm/mount/mount_list.h"
 #include "vss/component_choice.h"

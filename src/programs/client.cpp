@@ -18,7 +18,6 @@
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"
-#include "options/table/idle_options.h"
 #include "options/table/option_names.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
@@ -49,6 +48,7 @@
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "storage/containers/strange_parts.h"
 #include "system/machine/directory_overrides.h"
 #include "vm/machine/guest_files.h"
@@ -214,9 +214,8 @@ void tellIdleOptions(Console& console, const std::string& file) {
     const Options options = optGetCurrentOptions();
     const std::string before = textOf(file);
     std::string told;
-    for (const OptionName& name : optAllNames()) {
-        if (name.id == OptionId::none || optNameEntryOfId(name.id) != &name) continue;
-        std::string_view why = optWhyIdle(name.id);
+    for (const OptionRow& name : optionTable()) {
+        std::string_view why = name.use.isIdle ? name.use.why : std::string_view();
         if (name.id == OptionId::useDirectory && options->useDirectory && hasNoDirectory(*options))
             why = "No directory tells this computer where its server is.";
         if ((name.id == OptionId::tcpClientAddress || name.id == OptionId::tcpClientPort) &&

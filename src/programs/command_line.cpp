@@ -26,6 +26,7 @@
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -47,7 +48,7 @@ std::u16string inQuotes(const std::u16string& value) {
 }
 
 // A path is typed relative to the folder one is in. Only a switch means something without a value: yes.
-std::u16string valueOf(const OptionName* option, const std::string& typed) {
+std::u16string valueOf(const OptionRow* option, const std::string& typed) {
     const OptionRow* const row = option ? optGetOptionRow(option->id) : nullptr;
     if (row && typed.empty() && row->reading.form == OptionForm::yesNo) return u"YES";
     if (row && row->reading.form == OptionForm::optionalYesNo && StriCmp(typed, "yes") == 0) return {};
@@ -85,19 +86,18 @@ constexpr std::pair<std::string_view, std::string_view> notNeeded[] = {
     {"du", tellsRoom},
 };
 
-// Options of commands that need no value: "-deletefiles", or "=yes". With "=no" they are not given.
-constexpr std::u16string_view switches[] = {
-    u"ABSOLUTE",       u"DELETEFILES", u"DETAIL",          u"DIRSONLY",   u"DYNAMICIMAGE",
-    u"FILESONLY",      u"IFNEWER",     u"INACTIVE",        u"INCRBYDATE", u"INCREMENTAL",
-    u"INSTANTRESTORE", u"LATEST",      u"NOJOURNAL",       u"NOPROMPT",   u"QUICK",
-    u"REPAIR",         u"SNAPDIFF",    u"USEEXISTINGBASE", u"V2ARCHIVE",  u"VMBACKUPUPDATEGUID",
-};
+// One that needs no value: "-subdir", "-deletefiles". With "=no" an option of a command is not given.
+bool isSwitch(const OptionRow& option) {
+    return option.reading.form == OptionForm::yesNo;
+}
 
-// Also those of the engine: "-subdir".
-bool isSwitch(const OptionName& option) {
-    const OptionRow* const row = optGetOptionRow(option.id);
-    return (row && row->reading.form == OptionForm::yesNo) ||
-           std::ranges::find(switches, optNameOfId(option.id)) != std::end(switches);
+bool isOwn(const OptionRow& option, const Command& command) {
+    return (option.use.own & command.in) != 0;
+}
+
+// Without a value it would mean all.
+bool needsText(const OptionRow& option) {
+    return option.kind == OptionRow::Kind::command && option.reading.minimum > 0;
 }
 
 // A day that can only be one: "27/12/2026" has no other month, "31.12.2026" no other order. Those of
@@ -150,29 +150,30 @@ public:
 
     // False for an option that is none of a command.
     bool read(const CommandLine::Setting& option, std::string_view argument) {
-        const OptionName* name = optGetOptionName(toUtf16(option.name));
+        const OptionRow* name = optGetOptionName(toUtf16(option.name));
         if (!name) return false;
         // "-deletefiles=$WISH" that nobody has set is no yes.
         if (argument.ends_with('=') && isSwitch(*name)) line_.problem = needsValue(option.name);
-        if (name->kind != OptionName::Kind::command) return false;
-        options_.given_[optNameOfId(name->id)] = option.value;
-        typed_[optNameOfId(name->id)] = option.name;
+        if (name->kind != OptionRow::Kind::command) return false;
+        options_.given_[name->name] = option.value;
+        typed_[name->name] = option.name;
         return true;
     }
 
     void finish() {
         if (!line_.command) return;
-        const std::vector<std::string_view> own = wordsOf(line_.command->options);
-        takeFromSettings(own);
-        for (const std::u16string_view name : switches) readSwitch(name);
-        for (const auto& [name, typed] : typed_)
-            if (std::ranges::find(own, toUtf8(name)) == own.end())
+        takeFromSettings();
+        for (const auto& [name, typed] : typed_) {
+            const OptionRow& option = *optGetOptionName(name);
+            if (isSwitch(option)) readSwitch(name);
+            if (!isOwn(option, *line_.command))
                 line_.problem = "-" + typed + " does nothing in 'zarc " + std::string(line_.command->words) +
                                 "'; 'zarc help " + std::string(line_.command->words) +
                                 "' lists the options that act there.";
+        }
         // "$NAME" that nobody has set: without it all archives would be meant.
-        for (const std::u16string_view name : {u"DESCRIPTION", u"FROMNODE", u"DELTYPE"})
-            if (options_.has(name) && options_.value(name).empty()) line_.problem = needsValue(typed_[name]);
+        for (const auto& [name, value] : options_.given_)
+            if (value.empty() && needsText(*optGetOptionName(name))) line_.problem = needsValue(typed_[name]);
         complete(options_.pitDate, u"PITDATE", u"PITTIME", true);
         complete(options_.fromDate, u"FROMDATE", u"FROMTIME", false);
         complete(options_.toDate, u"TODATE", u"TOTIME", true);
@@ -187,10 +188,10 @@ private:
             line_.problem = "-" + typed_[name] + " is yes or no.";
     }
     // An option of the engine that this command understands in its own way: "grant -node=ANNA".
-    void takeFromSettings(const std::vector<std::string_view>& own) {
+    void takeFromSettings() {
         std::erase_if(line_.settings, [&](const CommandLine::Setting& setting) {
-            const OptionName* const name = optGetOptionName(toUtf16(setting.name));
-            if (!name || std::ranges::find(own, toUtf8(name->name)) == own.end()) return false;
+            const OptionRow* const name = optGetOptionName(toUtf16(setting.name));
+            if (!name || !isOwn(*name, *line_.command)) return false;
             options_.given_[name->name] = setting.value;
             typed_[name->name] = setting.name;
             return true;
@@ -255,11 +256,16 @@ std::string CommandOptions::value(std::u16string_view name) const {
     return found == given_.end() ? std::string() : found->second;
 }
 
+std::string CommandOptions::refusedOn(std::uint8_t way) const {
+    for (const auto& [name, value] : given_)
+        if (!(optGetOptionName(name)->use.ways & way)) return asciiLower(toUtf8(name));
+    return {};
+}
+
 std::vector<std::string> CommandOptions::words() const {
     std::vector<std::string> words;
     for (const auto& [name, value] : given_) {
-        const std::string typed = name == u"SNAPSHOTID" ? "local" : asciiLower(toUtf8(name));
-        words.push_back("-" + typed + (value.empty() ? "" : "=" + value));
+        words.push_back("-" + asciiLower(toUtf8(name)) + (value.empty() ? "" : "=" + value));
     }
     return words;
 }
@@ -352,10 +358,10 @@ static std::string_view meantOption(std::string_view word, const Command& comman
     for (const std::string_view dash : {"\u2013", "\u2014", "\u2212"})
         while (option.starts_with(dash)) option.remove_prefix(dash.size());
     const std::string name = asciiUpper(option.substr(0, option.find('=')));
-    const std::vector<std::string_view> own = wordsOf(command.options);
-    const bool isMeant = option.size() < word.size()
-                             ? optGetOptionName(toUtf16(name)) != nullptr
-                             : option.find('=') != option.npos && std::ranges::find(own, name) != own.end();
+    const OptionRow* const known = optGetOptionName(toUtf16(name));
+    const bool isMeant =
+        known && (option.size() < word.size() ||
+                  (option.find('=') != option.npos && isOwn(*known, command) && toUtf8(known->name) == name));
     return isMeant ? option : std::string_view();
 }
 
@@ -442,7 +448,7 @@ static std::vector<std::string> settingsAgain(const CommandLine& line,
                                               std::initializer_list<OptionId> without) {
     std::vector<std::string> words;
     for (const auto& [name, value] : line.settings) {
-        const OptionName* const option = optGetOptionName(toUtf16(name));
+        const OptionRow* const option = optGetOptionName(toUtf16(name));
         const std::u16string given = toUtf16(value);
         const bool staysOut = option && (std::ranges::find(without, option->id) != without.end() ||
                                          maskSecret(option->id, given) != given);
@@ -503,7 +509,7 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         const std::u16string value = valueOf(optGetOptionName(name), setting.value);
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
-            const OptionName* const option = optGetOptionName(name);
+            const OptionRow* const option = optGetOptionName(name);
             if (option && option->id == OptionId::inclExcl && !setting.value.empty())
                 std::fprintf(stderr,
                              "-%s needs a file that can be read, and in it lines with INCLUDE and EXCLUDE "

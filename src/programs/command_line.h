@@ -19,7 +19,7 @@
 namespace zar {
 
 struct Command;
-struct OptionName;
+struct OptionRow;
 
 // What was given of the command's own options.
 class CommandOptions {
@@ -30,8 +30,10 @@ public:
     // By whole names in capitals.
     bool has(std::u16string_view name) const { return given_.contains(name); }
     std::string value(std::u16string_view name) const;  // as it was typed
-    std::vector<std::string> words() const;             // all of them
+    std::vector<std::string> words() const;             // all of them, to type them again
     std::string again() const;                          // ... each with a blank in front
+    // The first that does nothing on this way (optionBy), as it is typed; empty when all act.
+    std::string refusedOn(std::uint8_t way) const;
 
 private:
     friend class CommandOptionReader;

@@ -15,6 +15,7 @@
 #include "programs/backup_run.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "vss/drive_images.h"

@@ -23,19 +23,50 @@ std::vector<std::string> typedTo(const Command& command, const std::string& opti
     return words;
 }
 
-// Each option to each command: it acts there, or is refused.
+// Each option to each command: it acts there, or is refused with a reason.
 TEST(OptionUses, nothingIsTakenAndIgnored) {
     for (const Command& command : allCommands())
         for (const OptionName& name : optAllNames()) {
-            if (!optGetOptionRow(name.id) || optNameEntryOfId(name.id) != &name) continue;
-            const std::string typed = asciiLower(toUtf8(name.name));
-            if (!optGetOptionName(name.name)) continue;  // which nobody can type
-            const CommandLine line = readCommandLine(typedTo(command, "-" + typed + "=2"));
-            if (!line.problem.empty() || line.settings.empty()) continue;  // an operand of the command
-            const std::string said = idleOptionText(line);
-            EXPECT_EQ(said.empty(), optionActsIn(name.id, command)) << command.words << ' ' << typed;
-            EXPECT_TRUE(said.empty() || said.size() > said.find("'. ") + 3) << "no reason: " << said;
+            if (optGetOptionName(name.name) != name.row) continue;  // which nobody can type
+            const OptionUse& use = name.row->use;
+            const bool isTyped = !name.row->field || name.row->reading.form == OptionForm::operand;
+            const std::string option = asciiLower(toUtf8(name.name));
+            const CommandLine line = readCommandLine(typedTo(command, "-" + option + "=2"));
+            const std::string said = line.problem + idleOptionText(line);
+            if ((use.own & command.in) != 0) {
+                EXPECT_EQ(said.find("does nothing"), said.npos) << command.words << ' ' << option;
+                EXPECT_TRUE(line.settings.empty()) << command.words << ' ' << option;
+            } else if (!isTyped) {
+                const bool acts = (use.acts & command.in) != 0 || command.in == optionIn::queryOptions;
+                EXPECT_EQ(said.empty(), acts) << command.words << ' ' << option;
+                EXPECT_TRUE(acts || !use.why.empty()) << option << " has no reason";
+            } else if (name.row->kind == OptionRow::Kind::command) {
+                EXPECT_FALSE(said.empty()) << command.words << ' ' << option;
+            }
         }
+}
+
+// What a command takes of its own, on the other ways on which it can work: told there, or refused.
+TEST(OptionUses, otherWaysKnowThem) {
+    const struct {
+        std::vector<std::string> words;
+        std::uint8_t way;
+        const char* refused;
+    } cases[] = {
+        {{"restore", "a", "-latest"}, optionBy::agent, ""},
+        {{"restore", "a", "-latest=no", "-fromnode=B"}, optionBy::agent, "fromnode"},
+        {{"restore", "a", "-latest"}, optionBy::version, "latest"},
+        {{"restore", "a", "-latest=no", "-local=2"}, optionBy::version, ""},
+        {{"restore", "a", "-ifnewer", "-pp=none", "-filesonly"}, optionBy::version, ""},
+        {{"restore", "a", "-pitdate=2026-12-24"}, optionBy::version, "pitdate"},
+        {{"incremental", "a", "-absolute"}, optionBy::agent, "absolute"},
+        {{"incremental", "a", "-absolute"}, optionBy::offload, "absolute"},
+        {{"incremental", "a", "-snapdiff"}, optionBy::agent, ""},
+        {{"incremental", "a", "-filelist=b"}, optionBy::agent, "filelist"},
+        {{"incremental", "a", "-nojournal", "-dirsonly"}, optionBy::offload, ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(readCommandLine(c.words).options.refusedOn(c.way), c.refused) << c.words.back();
 }
 
 TEST(OptionUses, costNoFiles) {

@@ -19,6 +19,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "vm/mount/mount_list.h"
 
@@ -28,7 +29,7 @@ namespace {
 // With -agent it is the agent's.
 Secret typedPassword(const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings) {
-        const OptionName* const option = optGetOptionName(toUtf16(setting.name));
+        const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
         if (option && option->id == OptionId::password) return Secret(std::string_view(setting.value));
     }
     return {};

@@ -21,6 +21,7 @@
 #include "restore/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/codes.h"
 #include "status/codes.h"
 #include "status/tasklet_status.h"

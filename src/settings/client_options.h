@@ -14,8 +14,6 @@
 
 #include "base/program_type.h"
 #include "base/secret.h"
-#include "settings/client_options.h"
-#include "settings/option_ids.h"
 #include "settings/option_values.h"
 
 namespace zar {

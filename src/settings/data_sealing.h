@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 

@@ -3,12 +3,9 @@
 // never change. Options are named like the fields of clientOptions.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 namespace zar {
-
-inline constexpr std::size_t optionIdLimit = 999;
 
 // clang-format off
 enum class OptionId : std::uint16_t {

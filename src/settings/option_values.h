@@ -2,10 +2,15 @@
 // that the server, stored statistics and other components know.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
 namespace zar {
+
+// Who means a certain option includes option_ids.h; most only pass them on, or read fields of clientOptions.
+enum class OptionId : std::uint16_t;
+inline constexpr std::size_t optionIdLimit = 999;
 
 // clang-format off
 enum class AuditLogging : std::int32_t { off = 0, basic = 1, full = 4 };

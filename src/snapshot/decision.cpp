@@ -21,6 +21,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/snapshot_control.h"
 #include "system/codes.h"

@@ -24,6 +24,7 @@
 #include "platform/volumes/volumes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"
 #include "system/paths/unc_names.h"

@@ -11,6 +11,7 @@
 #include "platform/names/path_map.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"
 

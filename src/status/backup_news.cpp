@@ -407,7 +407,7 @@ Rc QzcTaskletStatus::sent(BackupNews news, const BackupEvent& event) {
         message.objectType = event.objectType;
         message.size = event.size;
         message.isDirectory = isDirectory(event.objectType);
-        message.isLink = objectType::isLink(event.objectType);
+        message.isLink = objectType::isForeignLink(event.objectType);
         message.value = static_cast<std::uint32_t>(event.result.number());
         message.callbackCode = static_cast<std::uint16_t>(news);
     });

@@ -25,8 +25,7 @@ namespace zar {
 namespace {
 
 bool isDirectory(const attrib_t& attrib) {
-    return objectType::isDirectory(attrib.type) &&
-           (attrib.type & objectType::linkKind) != objectType::symbolicLink;
+    return objectType::isDirectory(attrib.type) && !objectType::isForeignLink(attrib.type);
 }
 
 ObjType objTypeOf(const TxnItem& item) {

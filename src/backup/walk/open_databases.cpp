@@ -24,7 +24,7 @@ bool isWhole(const SnapshotSet& copy) {
 }  // namespace
 
 bool OpenDatabases::isOne(const TxnItem& item, const FileSource* open) {
-    if (!objectType::isFile(item.attrib.type) && !objectType::isLink(item.attrib.type)) return false;
+    if (!objectType::isFile(item.attrib.type) && !objectType::isForeignLink(item.attrib.type)) return false;
     // Most other files are told from their size: a database consists of pages.
     constexpr std::uint64_t smallestPage = 512;
     const std::u16string_view name = item.fileSpec.ll;

@@ -4,6 +4,7 @@
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 

@@ -18,7 +18,7 @@ struct FileLine : SplitOptionLine {
 
     std::uint32_t number;  // from 1, comments counted
     std::u16string_view text;
-    const OptionName* option;  // null: there is none of that name
+    const OptionRow* option;  // null: there is none of that name
 
     const OptionRow* row() const { return option ? optGetOptionRow(option->id) : nullptr; }
 };

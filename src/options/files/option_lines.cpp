@@ -12,6 +12,7 @@
 #include "options/table/option_messages.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -35,7 +36,7 @@ bool isProtected(const clientOptions& options, OptionId id) {
 }
 
 // The option may not come from this source. Only some callers hear of it.
-Rc refusedSource(const OptionInput& input, const OptionName& name, std::uint32_t lineNumber,
+Rc refusedSource(const OptionInput& input, const OptionRow& name, std::uint32_t lineNumber,
                  std::uint16_t source) {
     const bool apiCall = input.options.appType == ProgramType::api && source == optionSource::application;
     if (input.from == optionFrom::systemFile || apiCall) return rc::optionSource;
@@ -57,7 +58,7 @@ OptionUnit writtenUnit(std::u16string_view value) {
     }
 }
 
-void afterStoring(clientOptions& options, const OptionName& name, std::u16string_view value) {
+void afterStoring(clientOptions& options, const OptionRow& name, std::u16string_view value) {
     switch (name.id) {
         case OptionId::passwordAccess:
             if (options.virtualNodeName) options.passwordAccess = PasswordAccess::prompt;
@@ -99,7 +100,7 @@ void afterStoring(clientOptions& options, const OptionName& name, std::u16string
 }
 
 // Nightly lines go on that were taken before anybody read the values of such options.
-Rc passOver(const OptionName& name, std::u16string_view value) {
+Rc passOver(const OptionRow& name, std::u16string_view value) {
     const std::u16string_view shown = maskSecret(name.id, value);
     nlPrintf(24641, name.name, shown, name.name, optAllowedValues(name));
     return rc::success;
@@ -109,14 +110,14 @@ Rc passOver(const OptionName& name, std::u16string_view value) {
 
 Rc optProcessOptionLine(OptionInput& input, std::u16string_view name, std::u16string_view value,
                         std::uint32_t lineNumber, OptionMode mode, std::uint16_t source) {
-    const OptionName* found = optGetOptionName(name);
+    const OptionRow* found = optGetOptionName(name);
     return found ? optProcessOptionLine(input, *found, value, lineNumber, mode, source) : rc::optionInvalid;
 }
 
-Rc optProcessOptionLine(OptionInput& input, const OptionName& name, std::u16string_view value,
+Rc optProcessOptionLine(OptionInput& input, const OptionRow& name, std::u16string_view value,
                         std::uint32_t lineNumber, OptionMode mode, std::uint16_t source) {
     clientOptions& options = input.options;
-    if (name.kind == OptionName::Kind::command) return rc::optionInvalid;
+    if (name.kind == OptionRow::Kind::command) return rc::optionInvalid;
     if (isProtected(options, name.id)) return rc::success;
 
     std::uint16_t& setBy = options.setBy[static_cast<std::size_t>(name.id)];
@@ -143,7 +144,7 @@ Rc optSetOptionAnySource(OptionInput& input, std::u16string_view name, std::u16s
 
 Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t source, OptionMode mode) {
     const SplitOptionLine line = optSplitLine(text);
-    const OptionName* name = optGetOptionName(line.name);
+    const OptionRow* name = optGetOptionName(line.name);
     const bool inCapitals = name && name->name.starts_with(line.name);
     return inCapitals ? optProcessOptionLine(input, *name, line.value, 0, mode, source) : rc::optionInvalid;
 }

@@ -16,7 +16,7 @@ namespace zar {
 // option that a file may not set brings a message, and reading goes on.
 Rc optProcessOptionLine(OptionInput& input, std::u16string_view name, std::u16string_view value,
                         std::uint32_t lineNumber, OptionMode mode, std::uint16_t source);
-Rc optProcessOptionLine(OptionInput& input, const OptionName& name, std::u16string_view value,
+Rc optProcessOptionLine(OptionInput& input, const OptionRow& name, std::u16string_view value,
                         std::uint32_t lineNumber, OptionMode mode, std::uint16_t source);
 
 // The same whatever source and, with optSetOptionById, whatever program the rows

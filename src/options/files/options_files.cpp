@@ -21,6 +21,7 @@
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

@@ -10,6 +10,7 @@
 #include "options/files/options_files.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

@@ -43,16 +43,10 @@ bool isArchive(OperationKind kind) {
 bool isFileBackup(OperationKind kind) {
     return kind == OperationKind::selective || kind == OperationKind::incremental;
 }
-bool isSymbolicLink(std::uint16_t type) {
-    return (type & objectType::linkKind) == objectType::symbolicLink;
-}
-
-// The type of a link on this system is that of a file: what it leads to stands beside it.
+// The type of a link on this system is that of a file: statements about links know it as other systems do.
 std::uint16_t typeOf(const attrib_t& attrib) {
-    const bool isLink =
-        attrib.dep.bVolMountPoint && attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT;
-    return isLink
-               ? static_cast<std::uint16_t>((attrib.type & ~objectType::linkKind) | objectType::symbolicLink)
+    return attrib.isLink()
+               ? static_cast<std::uint16_t>((attrib.type & ~objectType::linkKind) | objectType::foreignLink)
                : attrib.type;
 }
 
@@ -133,7 +127,7 @@ bool isLeftOutByItself(const BindRules& rules, Statements::const_iterator from, 
 
 Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind kind, std::uint16_t type,
                    std::uint32_t systemObject, Excludes excludes) {
-    if (isSymbolicLink(type) && kind <= OperationKind::backup)
+    if (objectType::isForeignLink(type) && kind <= OperationKind::backup)
         for (const BoundStatement& statement : rules.files)
             if (statement.entry->kind == IeKind::symlink && mxMatch(statement.entry->pattern, name))
                 return byStatement(statement);
@@ -335,7 +329,7 @@ std::u16string statementText(const ieEntry& entry) {
 std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std::u16string_view objectName,
                                                     OperationKind kind, std::uint16_t type) {
     const MatchName name(objectName, matchCase());
-    if (isSymbolicLink(type) && kind <= OperationKind::backup)
+    if (objectType::isForeignLink(type) && kind <= OperationKind::backup)
         for (const auto& entry : rules.statements->fileList)
             if (entry.kind == IeKind::symlink && mxMatch(entry.pattern, name))
                 return DecidingStatement{

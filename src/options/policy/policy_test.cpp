@@ -15,6 +15,7 @@
 #include "platform/test_machine.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

@@ -7,6 +7,7 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

@@ -17,6 +17,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 
 namespace zar {

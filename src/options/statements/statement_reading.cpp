@@ -20,6 +20,7 @@
 #include "options/table/option_callbacks.h"
 #include "platform/files/files.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

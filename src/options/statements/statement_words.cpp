@@ -10,6 +10,7 @@
 #include "options/statements/image_options.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -130,7 +131,7 @@ bool mxOptionValueAllowed(const ieEntry& entry) {
 
 Rc mxSetOptionValue(StatementWords& words, std::u16string_view name, std::u16string_view value) {
     ieEntry& entry = words.entry;
-    const OptionName* option = optGetOptionName(name);
+    const OptionRow* option = optGetOptionName(name);
     if (!option || !std::ranges::count(wordsOf(entry), option->id)) return rc::optionInvalid;
     const std::u16string_view quoted = value;
     if (value.starts_with(u'"') || value.starts_with(u'\'')) {

@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "options/table/option_row.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

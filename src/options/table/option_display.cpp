@@ -13,6 +13,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -133,7 +134,7 @@ public:
 
 private:
     void line(OptionId id, std::u16string_view shown) {
-        const OptionName* entry = optNameEntryOfId(id);
+        const OptionRow* entry = optNameEntryOfId(id);
         std::u16string name(entry->name);
         StrLwrAscii(name);
         if (!withOrigin_) {
@@ -141,7 +142,7 @@ private:
             return;
         }
         const std::uint16_t setBy = options_.setBy[static_cast<std::size_t>(id)];
-        const char overridable = entry->kind == OptionName::Kind::server ? 'Y' : 'N';
+        const char overridable = entry->kind == OptionRow::Kind::local ? 'N' : 'Y';
         traceLine(formatNarrow("SrvCanOvrRde(%c) Src(0x%02x=%s) %21s %s\n", overridable, setBy,
                                sourceLabel(setBy), name, shown));
     }

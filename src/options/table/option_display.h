@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include "settings/option_ids.h"
 #include "settings/option_values.h"
 
 namespace zar {

@@ -9,6 +9,7 @@
 #include "options/table/option_defaults.h"
 #include "platform/test_machine.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

@@ -10,6 +10,7 @@
 #include "options/codes.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -143,7 +144,7 @@ Rc optSetOption(OptionInput& input, OptionId id, std::u16string_view value, Opti
 
 Rc optSetOptionByName(OptionInput& input, std::u16string_view name, std::u16string_view value,
                       OptionMode mode) {
-    const OptionName* found = optGetOptionName(name);
+    const OptionRow* found = optGetOptionName(name);
     return found ? optSetOption(input, found->id, value, mode) : rc::optionInvalid;
 }
 

@@ -14,6 +14,7 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -115,7 +116,7 @@ TEST_F(OptionEngine, takesTheBoundsThatPeopleAreTold) {
     input_.from = optionFrom::anywhere;
     std::size_t tried = 0;
     for (const OptionName& name : optAllNames()) {
-        const std::string told = optAllowedValues(name);
+        const std::string told = optAllowedValues(*name.row);
         const std::size_t from = told.find(" from "), to = told.rfind(" to ");
         if (from == told.npos || to == told.npos) continue;
         ++tried;

@@ -10,8 +10,10 @@
 #include "base/text/strings.h"
 #include "options/codes.h"
 #include "options/table/option_text.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 
@@ -77,9 +79,37 @@ constexpr std::pair<OptionId, std::string_view> valuesOfOwnKind[] = {
     {OptionId::snapshotFsIdleWait, "is a time up to 999, such as 2s or 500ms"},
 };
 
+// "DOMAIN ~/My pictures": two names, of which there is none, and one with a blank that is there. That in
+// quotes.
+std::u16string quotedPath(std::u16string_view value) {
+    const auto isThere = [](std::u16string_view path) {
+        return optIsLinuxPath(path) &&
+               GetFileAttributesW(optTypedPath(path).c_str()) != INVALID_FILE_ATTRIBUTES;
+    };
+    if (value.find_first_of(u"\"'") != value.npos) return {};
+    for (std::size_t begin = 0; begin < value.size();
+         begin = std::min(value.find(u' ', begin), value.size()) + 1)
+        for (std::size_t end = value.size(); end != value.npos && end > begin;
+             end = value.rfind(u' ', end - 1)) {
+            const std::u16string_view path = value.substr(begin, end - begin);
+            if (path.find(u' ') != path.npos && isThere(path))
+                return std::u16string(value.substr(0, begin))
+                    .append(u"\"")
+                    .append(path)
+                    .append(u"\"")
+                    .append(value.substr(end));
+        }
+    return {};
+}
+
 // False when that can't be told.
 bool tellWhatFits(const OptionError& error) {
-    if (const OptionName* const known = optGetOptionName(error.option)) return optTellAllowedValues(*known);
+    if (const OptionRow* const known = optGetOptionName(error.option)) {
+        const std::u16string quoted = quotedPath(optGuessLine(error.line).value);
+        if (!quoted.empty()) nlPrintf(24645, known->name, quoted);
+        if (!quoted.empty()) return true;
+        return optTellAllowedValues(*known);
+    }
     auto [meant, value] = optGuessLine(error.line);
     // Which files: who says "ENCRYPTION YES" means all.
     if (meant && meant->id == OptionId::includeEncryption && !optIsLinuxPath(value)) value = u"/.../*";
@@ -122,11 +152,11 @@ GuessedOption optGuessLine(std::u16string_view line) {
     const std::size_t end = std::min(line.find_first_of(u"=:, \t"), line.size());
     const std::u16string_view name = line.substr(0, end);
     line.remove_prefix(std::min(line.find_first_not_of(u"=:, \t", end), line.size()));
-    const OptionName* const known = optGetOptionName(name);
+    const OptionRow* const known = optGetOptionName(name);
     return {known ? known : optGetOptionName(optNearestName(name)), optTrimmed(line)};
 }
 
-std::string optAllowedValues(const OptionName& option) {
+std::string optAllowedValues(const OptionRow& option) {
     const OptionRow* const row = optGetOptionRow(option.id);
     if (!row) return "can't have this value";
     const OptionReading& reading = row->reading;
@@ -159,7 +189,7 @@ std::string optAllowedValues(const OptionName& option) {
     return own == std::end(valuesOfOwnKind) ? "needs another value" : std::string(own->second);
 }
 
-bool optTellAllowedValues(const OptionName& option) {
+bool optTellAllowedValues(const OptionRow& option) {
     const std::string values = optAllowedValues(option);
     if (values.starts_with("is ")) nlPrintf(15649, option.name, values);
     return values.starts_with("is ");

@@ -16,14 +16,14 @@ std::u16string_view optNearestName(std::u16string_view typed);
 // What a line that is no option line seems to mean: "STORAGE=/x", "-storage /x", "STORGE /x".
 // Without an option when none is near.
 struct GuessedOption {
-    const OptionName* option = nullptr;
+    const OptionRow* option = nullptr;
     std::u16string_view value;
 };
 GuessedOption optGuessLine(std::u16string_view line);
 
 // What it takes, to stand behind its name: "is yes or no".
-std::string optAllowedValues(const OptionName& option);
+std::string optAllowedValues(const OptionRow& option);
 // As a message of its own; false when there is nothing that helps.
-bool optTellAllowedValues(const OptionName& option);
+bool optTellAllowedValues(const OptionRow& option);
 
 }  // namespace zar

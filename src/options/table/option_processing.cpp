@@ -21,6 +21,7 @@
 #include "options/table/option_text.h"
 #include "platform/files/links.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/machine/cluster.h"
 #include "system/machine/system_excludes.h"
 #include "system/plugins/snapshot_providers.h"

@@ -1,5 +1,5 @@
-// How the option table describes an option: the field that holds it, how its
-// value is read, and who may set it.
+// How the option table describes an option: its name, the field that holds it, how its value is read, who may
+// set it, and where it acts.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,8 @@
 
 #include "base/program_type.h"
 #include "base/rc.h"
-#include "settings/option_ids.h"
+#include "options/table/option_use.h"
+#include "settings/option_values.h"
 
 namespace zar {
 
@@ -91,18 +92,53 @@ enum class OptionNote : std::uint8_t {
     idle,       // does nothing here, and stops nobody
 };
 
+// All that is known of an option. Of commands' own ones only the last constructor's part.
 struct OptionRow {
+    enum class Kind : std::uint8_t {
+        local,     // set on this machine
+        server,    // a server option set may set it too
+        formerly,  // ... did so: such a value is told and not applied
+        command,   // no setting: the commands of `use` read it
+    };
+
+    constexpr OptionRow(std::u16string_view name, std::uint8_t minimum, OptionId id, const OptionField* field,
+                        Kind kind, const OptionReading& reading, std::uint16_t applications,
+                        std::uint8_t sources, OptionNote note, const OptionUse& use = {})
+        : name(name),
+          minimum(minimum),
+          id(id),
+          field(field),
+          kind(kind),
+          reading(reading),
+          applications(applications),
+          sources(sources),
+          note(note),
+          use(use) {}
+    constexpr OptionRow(std::u16string_view name, std::uint8_t minimum, OptionId id, const OptionField* field,
+                        Kind kind, const OptionReading& reading, std::uint16_t applications,
+                        std::uint8_t sources, const OptionUse& use = {})
+        : OptionRow(name, minimum, id, field, kind, reading, applications, sources, OptionNote::none, use) {}
+    constexpr OptionRow(std::u16string_view name, std::uint8_t minimum, OptionId id,
+                        const OptionReading& reading = {OptionForm::operand}, CommandSet own = 0,
+                        std::uint8_t ways = 0)
+        : OptionRow(name, minimum, id, nullptr, Kind::command, reading, 0, 0,
+                    {.acts = optionIn::nowhere, .ways = ways, .own = own}) {}
+
+    std::u16string_view name;
+    std::uint8_t minimum;  // letters that are enough
     OptionId id;
     const OptionField* field;
+    Kind kind;
     OptionReading reading;
     std::uint16_t applications;  // bits of applicationMask
     std::uint8_t sources;        // bits of optionFrom; 0: never as an option
-    OptionNote note = OptionNote::none;
+    OptionNote note;
+    OptionUse use;
 };
 
-// Null for a number without an option.
+// A setting; null for other numbers.
 const OptionRow* optGetOptionRow(OptionId id);
-std::span<const OptionRow> optionTable();
+std::span<const OptionRow> optionTable();  // all settings
 
 // The bit of a program in OptionRow::applications; 0 for one that has no options.
 constexpr std::uint16_t applicationMask(ProgramType type) {

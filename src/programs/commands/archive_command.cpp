@@ -18,6 +18,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/paths/directory_listing.h"
 
 namespace zar {

@@ -24,7 +24,9 @@
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
+#include "options/files/option_lines.h"
 #include "options/statements/domain_names.h"
+#include "options/statements/patterns.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
@@ -62,6 +64,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/quiet_time.h"
 #include "snapshot/request_snapshot.h"
 #include "sysstate/recovery_client.h"
@@ -240,6 +243,36 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
         if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }
     return operands;
+}
+
+// "DOMAIN ~/d -~/d/letters": what lies in a folder of the domain is no name of its own there.
+Rc leaveOutOfDomain() {
+    return optCurrentSet()->change([](clientOptions& options) {
+        const NameList domain = optBackupDomain(options);
+        OptionInput input(options);
+        for (std::u16string name : options.domain.excluded) {
+            name.resize(name.find_last_not_of(u'\\') + 1);
+            const bool isInside = std::ranges::any_of(domain, [&](const std::u16string& folder) {
+                return name.size() > folder.size() && name.starts_with(folder) &&
+                       (folder.ends_with(u'\\') || name[folder.size()] == u'\\');
+            });
+            if (!isInside) continue;
+            const DWORD attributes = GetFileAttributesW(name.c_str());
+            const bool isFile =
+                attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_DIRECTORY);
+            const std::u16string_view statement = isFile ? u"EXCLUDE" : u"EXCLUDE.DIR";
+            if (const Rc rc = optSetOptionById(
+                    input,
+                    std::u16string(statement)
+                        .append(u" \"")
+                        .append(mxQuotePath(windowsPathOf(typedPathOf(name))))  // no volume's name
+                        .append(u"\""),
+                    optionSource::application);
+                rc.failed())
+                return rc;
+        }
+        return Rc();
+    });
 }
 
 // A node that never had a disk of its cluster sees an empty folder there. The cluster's files are not gone.
@@ -428,6 +461,8 @@ static Rc openGiven(Console& console, const CommandLine& line, const std::vector
 
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
     endKilledRestores(console);
+    if (line.operands.empty() && command.requests.empty() && !line.options.has(u"FILELIST"))
+        if (const Rc rc = leaveOutOfDomain(); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
     expectClusterDisks();
@@ -458,10 +493,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         optGetCurrentOptions()->offloadNodeName.empty() || list ||
         (command.requests.empty() && isOneOf(command.type, RequestType::archive, RequestType::image));
     if (!isOurs) {
-        if (line.options.has(u"ABSOLUTE")) {
-            console.fail(
-                "-absolute can't be used with -offloadnodename: the other machine compares. 'zarc selective' "
-                "lets it send everything.");
+        if (const std::string option = line.options.refusedOn(optionBy::offload); !option.empty()) {
+            console.fail("-" + option +
+                         " can't be used with -offloadnodename: the other machine compares. 'zarc selective' "
+                         "lets it send everything.");
             return rc::invalidParameter;
         }
         AgentSession agent;

@@ -13,10 +13,10 @@
 namespace zar {
 namespace {
 
+namespace in = optionIn;
+
 constexpr Command table[] = {
-    {"incremental", "[PATH...]",
-     "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF CREATENEWBASE DIFFSNAPSHOT DIFFSNAPSHOTNAME "
-     "USEEXISTINGBASE BASESNAPSHOTNAME SNAPDIFFHTTPS FILELIST BACKUPDESTINATION SNAPSHOTROOT",
+    {"incremental", "[PATH...]", in::incremental,
      "Backs up what changed since the last backup, with all subfolders;\n"
      "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
@@ -48,14 +48,14 @@ constexpr Command table[] = {
      "                         deletions and to files that only came from elsewhere\n"
      "  zarc incremental /home/anna\n",
      backUp},
-    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST SNAPSHOTROOT BACKUPDESTINATION",
+    {"selective", "PATH...", in::selective,
      "Backs up the named objects whether they changed or not.\n"
      "  -filelist=FILE         those that the file names, one a line; - is standard input\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
-    {"backup image", "[VOLUME...]", "DYNAMICIMAGE SNAPSHOTID MODE",
+    {"backup image", "[VOLUME...]", in::backupImage,
      "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
      "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). One that is\n"
      "mounted is read from a snapshot, where LVM can take one. Without a name: those that DOMAIN.IMAGE\n"
@@ -65,7 +65,7 @@ constexpr Command table[] = {
      "  -mode=incremental      only the files that have changed since its last image\n"
      "  zarc backup image /dev/sdb1\n",
      backUpImage},
-    {"backup vm", "[MACHINE...]", "BACKUPTYPE VMBACKUPUPDATEGUID",
+    {"backup vm", "[MACHINE...]", in::backupVm,
      "Backs up virtual machines while they run. The first time all of a disk is sent, from then on\n"
      "only what has changed; each backup comes back without any other.\n"
      "MACHINE is a name, which may have wildcards, or words as DOMAIN.VMFULL takes them; without any,\n"
@@ -77,7 +77,7 @@ constexpr Command table[] = {
      "  zarc backup vm web \"db*\"\n"
      "  zarc backup vm \"web:-vmdk=Hard Disk 2\"   # without it: 'query vm -detail'\n",
      backUpMachines},
-    {"backup vapp", "[GROUP...]", "",
+    {"backup vapp", "[GROUP...]", in::backupVapp,
      "Backs up several virtual machines as one. A text in machine/outside of the home names them:\n"
      "    vapp      Shop\n"
      "    machine   web\n"
@@ -87,13 +87,13 @@ constexpr Command table[] = {
      "groups that DOMAIN.VCD names in zar.opt.\n"
      "  zarc backup vapp Shop\n",
      backUpGroups},
-    {"backup local", "[FOLDER...]", "",
+    {"backup local", "[FOLDER...]", in::backupLocal,
      "Keeps folders on this machine as they are at this moment, as a version: nothing is copied\n"
      "and nothing sent. It needs root, and btrfs, LVM or a file system that can share data.\n"
      "As many versions stay as the management class says, or 3 when it names no number.\n"
      "  zarc backup local /srv\n",
      backUpLocally},
-    {"backup writer", "WRITER [COMPONENT]", "BACKUPTYPE BACKUPDESTINATION",
+    {"backup writer", "WRITER [COMPONENT]", in::backupWriter,
      "Backs up a database that runs, or what else a writer keeps, as a whole and in order:\n"
      "'zarc query writers' lists what there is.\n"
      "  -backuptype=incremental   sends only what changed since the last backup; each backup comes\n"
@@ -107,7 +107,7 @@ constexpr Command table[] = {
      "  zarc backup writer postgresql\n"
      "  zarc backup writer drives /srv     a whole drive: the image of its volume\n",
      backUpWriter},
-    {"backup systemstate", "[OBJECT...]", "",
+    {"backup systemstate", "[OBJECT...]", in::backupSystemState,
      "Backs up what a machine is besides its files: accounts, packages, services, configuration,\n"
      "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n"
      "'zarc incremental' keeps /etc and the like as well: there single files come back from.\n"
@@ -116,8 +116,7 @@ constexpr Command table[] = {
      "machine back with nothing installed.\n"
      "  zarc backup systemstate accounts\n",
      backUpSystemState},
-    {"archive", "PATH...",
-     "DESCRIPTION DELETEFILES NOPROMPT FILESONLY DIRSONLY V2ARCHIVE FILELIST SNAPSHOTROOT",
+    {"archive", "PATH...", in::archive,
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them. That is a year, unless their class says otherwise\n"
      "('ARCHIVE CLASS NOLIMIT' in 'server.opt' beside the backups keeps them for good).\n"
@@ -129,9 +128,7 @@ constexpr Command table[] = {
      "  -archmc=CLASS          the management class, which says how long\n"
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
-    {"restore image", "VOLUME [DESTINATION]",
-     "LATEST INACTIVE BACKUPSETNAME FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME INCREMENTAL "
-     "DELETEFILES",
+    {"restore image", "VOLUME [DESTINATION]", in::restoreImage,
      "Brings the image of a volume back: onto itself, another device, or into a new file.\n"
      "A device that is in use, or too small, stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
@@ -142,7 +139,7 @@ constexpr Command table[] = {
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  zarc restore image /dev/sdb1 /dev/sdc1\n",
      restoreImage, true},
-    {"make backupset", "FILE [FOLDER...]", "SIZE",
+    {"make backupset", "FILE [FOLDER...]", in::makeBackupset,
      "Writes what is in the backups now into one plain file, to be kept elsewhere: it needs no\n"
      "server, no catalogue and no password to be read, so keep it where nobody else reads it.\n"
      "Without a folder: everything that this machine has backed up. A pattern brings the folders that fit "
@@ -154,7 +151,7 @@ constexpr Command table[] = {
      "  zarc make backupset /mnt/disk/may.set\n"
      "  zarc restore backupset /mnt/disk/may.set          # on any machine\n",
      makeBackupSet},
-    {"restore backupset", "FILE|NAME [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
+    {"restore backupset", "FILE|NAME [SOURCE...] [DESTINATION]", in::restoreBackupset,
      "Brings back what is in a backup set, all or only files and folders that are named, to the\n"
      "old places or below DESTINATION. The last name is that when it ends in /, or is a folder here that is\n"
      "not in the set. A NAME is that of a set which the server keeps.\n"
@@ -162,7 +159,7 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE [FILE...] [DESTINATION]", "PITDATE PITTIME VMMOUNTAGE NODENAME FROMNODE",
+    {"restore vm", "MACHINE [FILE...] [DESTINATION]", in::restoreVm,
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
@@ -190,7 +187,7 @@ constexpr Command table[] = {
      "  zarc restore vm web /mnt/then/srv/shop       # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
-    {"restore vapp", "GROUP", "PITDATE PITTIME",
+    {"restore vapp", "GROUP", in::restoreVapp,
      "Brings back virtual machines that were backed up as one. Those whose names are taken here get\n"
      "others, which are told.\n"
      "  -vappname=NAME         as another group, beside the one that is there\n"
@@ -199,7 +196,7 @@ constexpr Command table[] = {
      "  -verifyvappext         ... and whether the server has all of their disks\n"
      "  zarc restore vapp Shop -vappname=Shop-then\n",
      restoreGroup, true},
-    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
+    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", in::restoreWriter,
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
@@ -213,7 +210,7 @@ constexpr Command table[] = {
      "  zarc restore writer postgresql 15/main /srv/look/\n"
      "  zarc restore writer drives /srv /dev/sdc1\n",
      restoreWriter, true},
-    {"restore systemstate", "[OBJECT...] [FOLDER/]", "NOPROMPT PITDATE PITTIME BACKUPSETNAME",
+    {"restore systemstate", "[OBJECT...] [FOLDER/]", in::restoreSystemState,
      "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"
      "first, and only then anything changes; what is replaced is kept. With a folder, which is\n"
      "typed with a / at its end, the files go there and the machine stays as it is.\n"
@@ -232,15 +229,13 @@ constexpr Command table[] = {
      "  zarc restore systemstate asr /dev/sda /mnt/new/ -asrmode=yes \\\n"
      "      -storage=/mnt/disk/backups\n",
      restoreSystemState, true},
-    {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
+    {"restore adobjects", "OBJECT...", in::restoreAdObjects,
      "Brings deleted or changed objects of the domain back, on its domain controller\n"
      "(Samba): with their groups and all attributes from the last backup of the system state, or\n"
      "without one with what the directory itself has kept of them.\n"
      "  zarc restore adobjects \"CN=Anna,OU=Sales,DC=example,DC=org\"\n",
      restoreDirectoryObjects, true},
-    {"restore", "[SOURCE... [DESTINATION]]",
-     "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
-     "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
+    {"restore", "[SOURCE... [DESTINATION]]", in::restore,
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
      "The last of several names is the DESTINATION when it ends in /, or is a folder here that was never\n"
      "backed up. A pattern brings the folders that fit it with all that is in them.\n"
@@ -263,18 +258,17 @@ constexpr Command table[] = {
      "  zarc restore /home/anna/letters /tmp/old/\n"
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
      restore, true},
-    {"restart restore", "[NUMBER...]", "",
+    {"restart restore", "[NUMBER...]", in::restartRestore,
      "Goes on with interrupted restores of whole folders, where they were.\n"
      "Without a number: with all that 'zarc query restore' shows. What comes back is what was in the\n"
      "backups when the restore began, whatever backups there have been since. Files that somebody has\n"
      "written or moved there in the meantime stay, and are named. What the server names, and nothing here\n"
      "tells of, is asked about.\n",
      restartRestore, true},
-    {"cancel restore", "[NUMBER...]", "",
+    {"cancel restore", "[NUMBER...]", in::others,
      "Gives interrupted restores up, all or those with these numbers. What has come back stays.\n",
      cancelRestore},
-    {"retrieve", "[SOURCE...] [DESTINATION]",
-     "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
+    {"retrieve", "[SOURCE...] [DESTINATION]", in::retrieve,
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
      "several times the newest, unless the description or the dates say which.\n"
      "A DESTINATION is told as for restore: it ends in /, or is a folder here that was never archived.\n"
@@ -283,8 +277,7 @@ constexpr Command table[] = {
      "  zarc retrieve /tmp/old/ -description=\"accounts 2026\"   # all of it, elsewhere\n"
      "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
      retrieve, true},
-    {"query backup", "[PATH...]",
-     "INACTIVE FILESONLY DIRSONLY FILELIST FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"query backup", "[PATH...]", in::queryBackup,
      "Lists what was backed up. Without a path: which folders.\n"
      "All of 'zarc query' end with 8 when something that you named is missing, and with 0 when there is\n"
      "just nothing to list.\n"
@@ -295,36 +288,35 @@ constexpr Command table[] = {
      "Beside a space manager (m) stands before files whose data it had moved away, (r) before others.\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
-    {"query backupset", "[FILE|NAME]", "",
+    {"query backupset", "[FILE|NAME]", in::others,
      "Lists what is in a backup set, and whose it is; without one, the sets that the server keeps.\n",
      queryBackupSet, true},
-    {"query image", "[VOLUME...]", "INACTIVE FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"query image", "[VOLUME...]", in::queryImage,
      "Lists images of volumes.\n"
      "  -inactive              older ones, too\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n",
      queryImage, true},
-    {"query archive", "[PATH...]",
-     "DESCRIPTION FILESONLY DIRSONLY FILELIST FROMNODE FROMDATE FROMTIME TODATE TOTIME",
+    {"query archive", "[PATH...]", in::queryArchive,
      "Lists archived files, how long they are kept, and whether they are held.\n"
      "Without a path and a description: the descriptions that there are.\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc query archive -description=\"accounts*\"\n",
      queryArchive, true},
-    {"query capacity", "", "",
+    {"query capacity", "", in::others,
      "Tells how much data the versions on this machine protect, and the size of all volumes that the\n"
      "server knows to have versions, here and on other machines of the same name.\n"
      "  zarc -agent=anna-pc query capacity     lists those of another machine\n",
      queryCapacity},
-    {"query local", "[FOLDER]", "PITDATE PITTIME",
+    {"query local", "[FOLDER]", in::queryLocal,
      "Lists the versions that this machine keeps, with their numbers.\n"
      "FOLDER: only those that have something of it.\n"
      "  -pitdate=DATE          only those that were there on that day\n",
      queryLocal},
-    {"query restore", "", "", "Lists interrupted restores that can go on. They are kept for a week.\n",
-     queryRestores, true},
-    {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
-     queryAccess, true},
-    {"query vm", "[MACHINE...]", "DETAIL",
+    {"query restore", "", in::others,
+     "Lists interrupted restores that can go on. They are kept for a week.\n", queryRestores, true},
+    {"query access", "", in::others,
+     "Lists which other machines may read what, with the numbers for revoke.\n", queryAccess, true},
+    {"query vm", "[MACHINE...]", in::queryVm,
      "Lists the virtual machines of this computer: whether they run, how large their disks are and\n"
      "where they lie. Root sees those of the system, others their own.\n"
      "MACHINE is a name, which may have wildcards, or words as DOMAIN.VMFULL takes them.\n"
@@ -334,95 +326,93 @@ constexpr Command table[] = {
      "  zarc query vm \"vmdatastore=ssd;-vm=scratch\"\n"
      "  zarc -agent=berta query vm     those of another computer, by their whole names\n",
      queryMachines},
-    {"query cluster", "", "DETAIL",
+    {"query cluster", "", in::queryCluster,
      "Shows the cluster that this machine is a node of, with its groups and disks.\n"
      "  -detail                also how the options see it, and its drives\n",
      queryCluster},
-    {"query plugins", "", "DETAIL",
+    {"query plugins", "", in::queryPlugins,
      "Shows which libraries extend this program.\n"
      "  -detail                also where others are looked for, and what they need of a server\n",
      queryPlugins},
-    {"query running", "", "",
+    {"query running", "", in::others,
      "Shows your backups and restores that run now, with the numbers that 'zarc trace' takes.\n",
      queryRunning},
-    {"query cache", "[FILE]", "",
+    {"query cache", "[FILE]", in::queryCache,
      "Shows what backups remember here of the server, so that less has to travel: its chunks, for\n"
      "deduplication, and versions of files, for subfile backups. FILE gets a list of all chunks.\n",
      queryCache},
-    {"query filespace", "", "FROMNODE",
+    {"query filespace", "", in::queryFileSpace,
      "Lists what was backed up, and when.\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n",
      queryFileSpaces, true},
-    {"query session", "", "",
+    {"query session", "", in::others,
      "Shows which server answers, how it is reached, and what this machine may do there.\n", querySession,
      true},
-    {"query options", "[NAME...]", "DETAIL",
+    {"query options", "[NAME...]", in::queryOptions,
      "Shows the options that differ from their defaults, or one with the values that it takes.\n"
      "  -detail                all options\n",
      queryOptions},
-    {"query inclexcl", "", "DETAIL",
+    {"query inclexcl", "", in::queryOptions,
      "Shows what is included and excluded, in the order that counts. Lines in zar.opt say it:\n"
      "  EXCLUDE.DIR node_modules   leaves out folders of this name, wherever they are\n"
      "  EXCLUDE *.tmp              leaves out files with this ending\n"
      "  INCLUDE ~/letters/a.tmp    behind it: this one is backed up\n",
      queryInclExcl},
-    {"query writers", "[WRITER]", "",
+    {"query writers", "[WRITER]", in::others,
      "Shows what is backed up in order as a whole, and its files:\n"
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
      "few lines; see MANUAL.md.\n",
      queryWriters},
-    {"query adobjects", "[OBJECT]", "DETAIL",
+    {"query adobjects", "[OBJECT]", in::queryAdObjects,
      "Lists the objects that were deleted from the domain, on its domain controller.\n"
      "  -detail                those that it has now, with all that is in them, and all their attributes\n"
      "  zarc query adobjects \"cn=anna*\"\n",
      queryDirectoryObjects},
-    {"query systemstate", "", "INACTIVE",
+    {"query systemstate", "", in::querySystemState,
      "Shows the backups of the system state, and what it consists of on this machine.\n"
      "  -inactive              older backups, too\n",
      querySystemState, true},
-    {"query vmbackup", "[MACHINE...]", "INACTIVE PITDATE PITTIME FROMNODE",
+    {"query vmbackup", "[MACHINE...]", in::queryVmBackup,
      "Lists the virtual machines that were backed up, with the last backup of each.\n"
      "  -inactive              all backups: when, full or incremental, what travelled\n"
      "  -pitdate=DATE -pittime=TIME   the last one before that\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  zarc query vmbackup web -inactive\n",
      queryVmBackup, true},
-    {"scan vm", "[MACHINE...]", "",
+    {"scan vm", "[MACHINE...]", in::scanVm,
      "Finds databases in virtual machines with Windows, and tells the server.\n"
      "It takes a login in the machine (zarc set password -type=guest MACHINE USER), and the programs\n"
      "for guests in the folders vmkrvvss and vmscan beside zarc.\n"
      "  zarc scan vm web \"db*\"\n",
      scanMachines},
-    {"query vapp", "[GROUP...]", "INACTIVE",
+    {"query vapp", "[GROUP...]", in::queryVapp,
      "Lists groups of machines that are backed up as one, and their backups.\n"
      "  -inactive              older backups, too\n",
      queryGroups, true},
-    {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
+    {"query writerbackup", "[WRITER [COMPONENT]]", in::queryWriterBackup,
      "Lists what 'backup writer' has saved, and databases in the backups of virtual machines whose\n"
      "guests have written down where they lie.\n"
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
-    {"check vm", "[MACHINE...]", "PITDATE PITTIME FROMNODE",
+    {"check vm", "[MACHINE...]", in::checkVm,
      "Tells whether the last backup of a machine is whole: whether the server has all that\n"
      "it needs, without reading its data. What is missing is named. 'zarc check' reads all data.\n"
      "  -pitdate=DATE -pittime=TIME   the last one before that\n"
      "  zarc check vm web\n",
      checkMachines, true},
-    {"check", "[FOLDER]", "QUICK REPAIR",
+    {"check", "[FOLDER]", in::check,
      "Reads all backups and names what is damaged; the next backup sends it again.\n"
      "FOLDER: that of a zarserver on this machine.\n"
      "  -quick                 only whether everything is there\n"
      "  -repair                first makes a catalogue anew that is damaged or missing\n",
      check, true},
-    {"delete archive", "[PATH...]",
-     "DESCRIPTION NOPROMPT FILELIST FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
+    {"delete archive", "[PATH...]", in::deleteArchive,
      "Removes archives from the server before their last day.\n"
      "  -noprompt              without asking\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc delete archive -description=\"accounts 2016\"\n",
      deleteArchive},
-    {"delete backup", "PATH...",
-     "DELTYPE NOPROMPT FILELIST FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"delete backup", "PATH...", in::deleteBackup,
      "Removes backups from the server: all versions of the files that are named.\n"
      "  -subdir=yes            a pattern means folders, too, here and in all below\n"
      "  -todate=2025-12-31     older versions from until then; what is here today stays\n"
@@ -432,22 +422,22 @@ constexpr Command table[] = {
      "  -noprompt              without asking\n"
      "  zarc delete backup /home/anna/secret.txt\n",
      deleteBackup},
-    {"delete filespace", "NAME", "NOPROMPT",
+    {"delete filespace", "NAME", in::deleteFileSpace,
      "Removes everything of a file space from the server: backups, archives and images. 'zarc query\n"
      "filespace' lists them.\n"
      "  -noprompt              without asking\n",
      deleteFileSpace},
-    {"delete image", "VOLUME...", "DELTYPE NOPROMPT PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"delete image", "VOLUME...", in::deleteImage,
      "Removes images from the server: all of the volume.\n"
      "  -todate=2025-12-31     older ones until then; the newest stays\n"
      "  -deltype=inactive      only older ones\n"
      "  zarc delete image /dev/sdb1\n",
      deleteImage},
-    {"delete vm", "MACHINE...", "NOPROMPT",
+    {"delete vm", "MACHINE...", in::deleteVm,
      "Removes all backups of virtual machines from the server. The machines themselves stay.\n"
      "  -noprompt              without asking\n",
      deleteVm},
-    {"delete writerbackup", "WRITER [COMPONENT]", "DELTYPE NOPROMPT PITDATE PITTIME BACKUPDESTINATION",
+    {"delete writerbackup", "WRITER [COMPONENT]", in::deleteWriterBackup,
      "Removes what 'backup writer' has saved, from the server and from this machine.\n"
      "  -deltype=inactive      only superseded backups\n"
      "  -deltype=active        only the newest of each type\n"
@@ -456,26 +446,26 @@ constexpr Command table[] = {
      "  -noprompt              without asking\n"
      "  zarc delete writerbackup postgresql 15/main\n",
      deleteWriterBackup},
-    {"expire", "PATH...", "NOPROMPT FILESONLY DIRSONLY FILELIST",
+    {"expire", "PATH...", in::expire,
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
      "as long as those of deleted files.\n"
      "  -noprompt              without asking\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      expire},
-    {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
+    {"hold archive", "[PATH...]", in::holdArchive,
      "Nobody can delete these archives, and no last day ends them, until they are released.\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc hold archive -description=\"case 17\"\n",
      holdArchive},
-    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
+    {"release archive", "[PATH...]", in::holdArchive,
      "Ends a hold.\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      releaseArchive},
-    {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
+    {"activate archive", "[PATH...]", in::holdArchive,
      "Tells that what the archives waited for has happened: their days begin to count.\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      activateArchive},
-    {"expose local", "NUMBER DIRECTORY", "NODENAME",
+    {"expose local", "NUMBER DIRECTORY", in::exposeLocal,
      "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
      "the next start of the machine. Nobody can change it.\n"
      "  -node=NAME             another machine, which reads this one's disk, is to show it: the\n"
@@ -484,7 +474,7 @@ constexpr Command table[] = {
      "  zarc expose local 2 /net/share -node=BERTA\n"
      "  zarc expose /net/share/BERTA_KRV_Backup /mnt/then     # there\n",
      exposeLocal},
-    {"expose vm", "MACHINE [DIRECTORY]", "PITDATE PITTIME FROMNODE NODENAME",
+    {"expose vm", "MACHINE [DIRECTORY]", in::exposeVm,
      "Shows the files in a virtual machine's last backup, in a new or empty directory, within a\n"
      "second or two: nothing is restored for that. Nobody can change them, and no other user can\n"
      "read them. Root can show every file system that this computer reads, others those of ext4.\n"
@@ -501,49 +491,50 @@ constexpr Command table[] = {
      "  cp /mnt/then/home/anna/letter.txt .\n"
      "  zarc unexpose /mnt/then\n",
      exposeMachine, true},
-    {"expose", "FILE DIRECTORY", "", "Shows the version of another machine that the file says.\n",
+    {"expose", "FILE DIRECTORY", in::others, "Shows the version of another machine that the file says.\n",
      exposeForeign},
-    {"unexpose", "[DIRECTORY]", "NODENAME VMMOUNTAGE",
+    {"unexpose", "[DIRECTORY]", in::unexpose,
      "Ends that; the directory goes, too.\n"
      "  -vmmountage=24         that of all virtual machines which have been seen for 24 hours\n"
      "  -node=NAME             that of versions which another machine shows; with the directory, that of a\n"
      "                         virtual machine\n",
      unexpose},
-    {"agents", "", "", "Lists the other machines that this one has given work to, and what they do now.\n",
-     showAgents},
-    {"kill", "", "",
+    {"agents", "", in::others,
+     "Lists the other machines that this one has given work to, and what they do now.\n", showAgents},
+    {"kill", "", in::others,
      "Ends the backup that runs on another machine, whoever has started it.\n"
      "  zarc -agent=anna-pc kill\n",
      asksForAgent},
-    {"list", "FOLDER", "",
+    {"list", "FOLDER", in::others,
      "Lists a folder of another machine, where its owner has said 'zaragent open /srv/exchange'.\n"
      "  zarc -agent=anna-pc list /srv/exchange\n"
      "  zarc -agent=berta list '\\\\web\\C$\\Users'    # inside a Windows machine whose backup is seen "
      "there\n",
      asksForAgent},
-    {"get", "FILE [DESTINATION]", "",
+    {"get", "FILE [DESTINATION]", in::others,
      "Fetches a file from such a folder. One that is here already is replaced once the new one\n"
      "has come whole.\n"
      "  zarc -agent=anna-pc get /srv/exchange/report.pdf\n",
      asksForAgent},
-    {"put", "FILE DESTINATION", "",
+    {"put", "FILE DESTINATION", in::others,
      "Sends a file into such a folder.\n"
      "  zarc -agent=anna-pc put report.pdf /srv/exchange/\n",
      asksForAgent},
-    {"grant vm", "MACHINE", "NODENAME",
+    {"grant vm", "MACHINE", in::grantVm,
      "Lets another machine read a virtual machine's backups.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
      "  zarc grant vm web -node=BERTA\n"
      "  zarc expose vm web /mnt/then -fromnode=ANNA       # there\n",
      grantMachine, true},
-    {"grant", "PATH...", "NODENAME",
+    {"grant", "PATH...", in::grant,
      "Lets another machine read backups and archives of yours.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
      "  zarc grant /home/anna/shared -node=BERTA\n"
      "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
      grantAccess},
-    {"revoke", "NUMBER...", "", "Ends such a right; 'zarc query access' shows the numbers.\n", revokeAccess},
-    {"set password", "[SERVER USER]", "TYPE",
+    {"revoke", "NUMBER...", in::others, "Ends such a right; 'zarc query access' shows the numbers.\n",
+     revokeAccess},
+    {"set password", "[SERVER USER]", in::setPassword,
      "Gives this machine another password at the backup server. Or stores that of a user at a system that\n"
      "backups ask; it is asked for and kept enciphered.\n"
      "  -type=key              the key of encrypted backups: another one for new ones\n"
@@ -554,19 +545,19 @@ constexpr Command table[] = {
      "  -type=vm               the manager of virtual machines that VMCHOST names\n"
      "  zarc set password -type=guest web anna\n",
      setPassword},
-    {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",
+    {"trace", "PID [enable [FILE [CLASS...]] | disable]", in::others,
      "Asks a zarc that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
      "  zarc trace 4711 enable               from now on it writes down each step\n"
      "  zarc trace 4711 enable /tmp/steps SESSION TXN   there, and only these\n"
      "  zarc trace 4711 disable              it stops that\n"
      "  zarc trace 4711                      what it writes down, and where\n",
      traceProcess},
-    {"help", "[COMMAND|SUBJECT]", "",
+    {"help", "[COMMAND|SUBJECT]", in::others,
      "Tells what can be typed. Every option of the options file can follow a command as -name=value.\n"
      "Commands that take files also take a list of them, one a line: -filelist=FILE, or - for the\n"
      "standard input. With -agent=HOST another machine does it: 'zaragent -help'.\n",
      nullptr},
-    {"version", "", "", "Tells the version.\n", nullptr},
+    {"version", "", in::others, "Tells the version.\n", nullptr},
 };
 
 }  // namespace

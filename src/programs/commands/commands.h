@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "base/rc.h"
+#include "options/table/option_use.h"
 
 namespace zar {
 
@@ -20,7 +21,7 @@ struct Command {
     // As it is typed. Each word may be cut down; what several commands begin with means the first.
     std::string_view words;
     std::string_view operands;  // behind the words in its usage
-    std::string_view options;   // of commands, by their whole names, that it takes
+    CommandSet in;              // how rows of the option table name it
     std::string_view help;
     // Null for what needs no engine and is done by the program itself.
     Rc (*run)(Client& client, Console& console, const CommandLine& line);

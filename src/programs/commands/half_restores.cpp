@@ -12,7 +12,6 @@
 #include "platform/files/unfinished_files.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
-#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
@@ -23,6 +22,7 @@
 #include "session/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/noted_copy.h"
 #include "system/codes.h"
 #include "versions/data_container.h"
@@ -119,17 +119,15 @@ std::string toGoOn(const CommandLine& line, const CDataContainer& version,
     for (const std::string& source : sources) text.set("source", typedPathOf(changedPath(source)));
     if (!destination.empty()) text.set("to", typedPathOf(destination));
     for (const std::string& place : text.all(destination.empty() ? "source" : "to")) text.set("place", place);
-    text.set("version", line.options.value(u"SNAPSHOTID"));
+    text.set("version", line.options.value(u"LOCAL"));
     text.set("taken", toUtf8(version.versionName()));  // later ones get the same numbers
     text.set("word", "restore");
     for (const std::string& source : text.all("source")) text.set("word", source);
     for (const std::string& place : text.all("to")) text.set("word", place);
-    text.set("word", "-local=" + line.options.value(u"SNAPSHOTID"));
-    for (const std::u16string_view name : {u"IFNEWER", u"FILESONLY", u"DIRSONLY", u"PRESERVEPATH"})
-        if (const std::string value = line.options.value(name); line.options.has(name))
-            text.set("word", "-" + asciiLower(toUtf8(name)) + (value.empty() ? "" : "=" + value));
+    for (const std::string& word : line.options.words())
+        if (!word.starts_with("-instantrestore")) text.set("word", word);
     for (const auto& [typed, value] : line.settings) {
-        const OptionName* const option = optGetOptionName(toUtf16(typed));
+        const OptionRow* const option = optGetOptionName(toUtf16(typed));
         if (option && (option->id == OptionId::replace || option->id == OptionId::subdir))
             text.set("word", "-" + typed + (value.empty() ? "" : "=" + value));
     }

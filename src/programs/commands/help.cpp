@@ -207,8 +207,12 @@ bool showHelp(Console& console, std::span<const std::string> words) {
     if (meant != found.end()) {
         console.say(usageOf(**meant));
         showText(console, (*meant)->help);
-        std::string options;
-        for (const std::string& option : optionsOf(**meant)) options += (options.empty() ? "" : " ") + option;
+        std::string options, others;
+        for (const std::string& option : optionsOf(**meant, OptionsOf::command))
+            if ((*meant)->help.find(option) == std::string_view::npos) others += " " + option;
+        if (!others.empty()) showParagraph(console, "It also takes" + others, 0);
+        for (const std::string& option : optionsOf(**meant, OptionsOf::files))
+            options += (options.empty() ? "" : " ") + option;
         if (!options.empty()) {
             console.say("\nOptions of zar.opt that act here; 'zarc query options NAME' tells their values:");
             showParagraph(console, options, 0);

@@ -219,7 +219,7 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     if (const Rc rc = checkVolumes(console, named); rc.failed()) return rc;
     KeptVolume kept;
-    if (line.options.has(u"SNAPSHOTID"))
+    if (line.options.has(u"LOCAL"))
         if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
     const auto choose = [&](baSpec& request) {
         ImageRequest& image = request.extras.get<ImageRequest>();

@@ -82,11 +82,8 @@ Stored storedIn(const VersionFiles& files, const std::u16string& path) {
 
 // A version has one state of each file, and whole folders.
 std::string idleForVersions(const CommandLine& line) {
-    constexpr std::u16string_view idle[] = {u"LATEST",   u"INACTIVE", u"PITDATE", u"PITTIME",  u"FROMDATE",
-                                            u"FROMTIME", u"TODATE",   u"TOTIME",  u"FROMNODE", u"FILELIST"};
-    for (const std::u16string_view name : idle)
-        if (line.options.has(name)) return asciiLower(toUtf8(name));
-    return leavesOutSubfolders() ? "subdir=no" : "";
+    const std::string idle = line.options.refusedOn(optionBy::version);
+    return idle.empty() && leavesOutSubfolders() ? "subdir=no" : idle;
 }
 
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
@@ -189,7 +186,7 @@ Rc findVersion(Console& console, const std::string& typed, CDataContainer& versi
 
 Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept) {
     CDataContainer found;
-    if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), found); rc.failed()) return rc;
+    if (const Rc rc = findVersion(console, line.options.value(u"LOCAL"), found); rc.failed()) return rc;
     const auto version = std::make_shared<VersionFiles>();
     if (const Rc rc = version->open(found); rc.failed()) return rc;
     if (line.operands.size() == 1) kept = {version->deviceOf(changedPath(line.operands.front())), version};
@@ -286,8 +283,7 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
     }
     endKilledRestores(console);
     CDataContainer version;
-    if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
-        return rc;
+    if (const Rc rc = findVersion(console, line.options.value(u"LOCAL"), version); rc.failed()) return rc;
     if (!killed.empty() && toUtf8(version.versionName()) != taken) {
         console.failMissing(
             formatNarrow("That version is gone: version %d is a later one now. "

@@ -15,6 +15,7 @@
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "vm/databases/codes.h"
 #include "vm/instant/codes.h"

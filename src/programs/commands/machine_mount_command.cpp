@@ -28,6 +28,7 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "system/machine/sys_info.h"
 #include "vm/databases/codes.h"
@@ -454,8 +455,7 @@ Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
     const VmRestoreType type = options->vmRestoreType;
     if (type == VmRestoreType::mount) return exposeMachine(client, console, line);
     if (type != VmRestoreType::mountCleanup && type != VmRestoreType::mountCleanupAll) {
-        if (line.operands.size() >= 2)
-            return restoreIntoMachine(client, console, line);
+        if (line.operands.size() >= 2) return restoreIntoMachine(client, console, line);
         console.fail("Files of a backup come back by their names: zarc restore vm web /mnt/then/srv/shop");
         return rc::invalidParameter;
     }

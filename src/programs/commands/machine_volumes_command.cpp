@@ -12,6 +12,7 @@
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "vm/backup/offload_mount.h"

@@ -8,7 +8,6 @@
 #include "base/text/display_names.h"
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
-#include "options/table/idle_options.h"
 #include "options/table/option_callbacks.h"
 #include "options/table/option_display.h"
 #include "options/table/option_messages.h"
@@ -28,6 +27,7 @@
 #include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "vss/requestor.h"
 
 namespace zar {
@@ -120,11 +120,10 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
 namespace {
 
 // INCLUDE and EXCLUDE in all their forms: each may stand there several times. False for other options.
-bool showStatements(Console& console, const clientOptions& options, const OptionName& name) {
-    const OptionRow* const row = optGetOptionRow(name.id);
-    if (!row || row->reading.callback != mxIECallBack) return false;
+bool showStatements(Console& console, const clientOptions& options, const OptionRow& name) {
+    if (name.reading.callback != mxIECallBack) return false;
     const std::vector<std::string> statements = mxTypedStatements(
-        options, static_cast<IeMode>(row->reading.minimum), static_cast<IeKind>(row->reading.maximum));
+        options, static_cast<IeMode>(name.reading.minimum), static_cast<IeKind>(name.reading.maximum));
     for (const std::string& statement : statements)
         console.say(formatNarrow("%-30s %s", name.name, statement));
     return !statements.empty();
@@ -182,10 +181,10 @@ std::u16string typedValue(const clientOptions& options, OptionId id) {
 }
 
 // False for what has no value here.
-bool showOption(Console& console, const clientOptions& options, const OptionName& name) {
-    if (const std::string_view why = optWhyIdle(name.id); !why.empty()) {
+bool showOption(Console& console, const clientOptions& options, const OptionRow& name) {
+    if (name.use.isIdle) {
         const bool isSet = options.setBy[static_cast<std::size_t>(name.id)] != 0;
-        if (isSet) console.say(formatNarrow("%-30s has no effect here. %s", name.name, why));
+        if (isSet) console.say(formatNarrow("%-30s has no effect here. %s", name.name, name.use.why));
         return isSet;
     }
     if (showStatements(console, options, name)) return true;
@@ -207,7 +206,7 @@ Rc querySession(Client& client, Console&, const CommandLine&) {
 Rc queryOptions(Client&, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     for (const std::string& typed : line.operands) {
-        const OptionName* const name = optGetOptionName(toUtf16(typed));
+        const OptionRow* const name = optGetOptionName(toUtf16(typed));
         if (!name || name->id == OptionId::none) {
             console.fail(unknownOption(typed));
             return rc::invalidParameter;
@@ -221,9 +220,9 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
     const bool all = line.options.has(u"DETAIL");
     std::size_t shown = 0;
     for (const OptionName& name : optAllNames()) {
-        if (name.id == OptionId::none) continue;
-        const bool isGiven = options->setBy[static_cast<std::size_t>(name.id)] != 0;
-        if (all || isGiven) shown += showOption(console, *options, name);
+        const bool isGiven = options->setBy[static_cast<std::size_t>(name.row->id)] != 0;
+        if ((all || isGiven) && name.name == name.row->name)
+            shown += showOption(console, *options, *name.row);
     }
     if (!all)
         console.say(

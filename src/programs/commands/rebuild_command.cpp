@@ -23,6 +23,7 @@
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
+#include "settings/option_ids.h"
 #include "system/paths/file_removal.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"
@@ -33,7 +34,7 @@ namespace {
 // One that was typed: an options file must not empty a disk.
 bool isTyped(const CommandLine& line, OptionId id, std::u16string_view value) {
     return std::ranges::any_of(line.settings, [&](const CommandLine::Setting& setting) {
-        const OptionName* const name = optGetOptionName(toUtf16(setting.name));
+        const OptionRow* const name = optGetOptionName(toUtf16(setting.name));
         return name && name->id == id && StriCmp(toUtf16(setting.value), value) == 0;
     });
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <ranges>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -29,26 +28,11 @@
 #include "reduction/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr std::string_view travelling[] = {"FILESONLY",   "DIRSONLY", "INCRBYDATE", "NOJOURNAL",
-                                           "DESCRIPTION", "SNAPDIFF", "INACTIVE",   "PITDATE",
-                                           "PITTIME",     "LATEST",   "IFNEWER"};
-
-// Settings that say how this end works: whom it calls and how, what a request is told of them, what people
-// see.
-constexpr OptionId ofThisEnd[] = {
-    OptionId::asNodeName,     OptionId::commMethod,        OptionId::dateFormat,    OptionId::errorLogMax,
-    OptionId::errorLogName,   OptionId::errorLogRetention, OptionId::httpPort,      OptionId::language,
-    OptionId::nodeName,       OptionId::numberFormat,      OptionId::optFile,       OptionId::password,
-    OptionId::passwordAccess, OptionId::passwordDir,       OptionId::quiet,         OptionId::replace,
-    OptionId::scrollLines,    OptionId::scrollPrompt,      OptionId::subdir,        OptionId::tcpBuffSize,
-    OptionId::tcpNoDelay,     OptionId::tcpWindowSize,     OptionId::testFlags,     OptionId::tFlags,
-    OptionId::timeFormat,     OptionId::traceFile,         OptionId::traceFlags,    OptionId::traceMax,
-    OptionId::traceSegSize,   OptionId::verbose,           OptionId::zarTraceListen};
 
 bool isWholePath(std::string_view path) {
     return path.starts_with('/') || path.starts_with('\\') || path.find(":\\") == 1;
@@ -56,12 +40,8 @@ bool isWholePath(std::string_view path) {
 
 // What the other machine can't be told would be left out without a word.
 std::string problemWith(const CommandLine& line) {
-    for (const std::string_view option :
-         std::views::split(line.command->options, ' ') |
-             std::views::transform([](auto word) { return std::string_view(word.begin(), word.end()); }))
-        if (line.options.has(toUtf16(option)) &&
-            std::ranges::find(travelling, option) == std::end(travelling))
-            return "-" + std::string(option) + " can't be used with -agent.";
+    if (const std::string option = line.options.refusedOn(optionBy::agent); !option.empty())
+        return "-" + option + " can't be used with -agent.";
     for (const std::string& path : line.operands)
         if (!isWholePath(path)) return path + " needs a whole path: it lies on " + line.agent + ".";
     return line.operands.empty() ? "Which folder of " + line.agent + "?" : "";
@@ -69,7 +49,7 @@ std::string problemWith(const CommandLine& line) {
 
 std::optional<bool> subdirOf(const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings)
-        if (const OptionName* const option = optGetOptionName(toUtf16(setting.name));
+        if (const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
             option && option->id == OptionId::subdir)
             return !setting.value.starts_with('n') && !setting.value.starts_with('N');
     return std::nullopt;
@@ -322,8 +302,8 @@ constexpr struct {
 
 Rc carryOutThere(Console& console, const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings) {
-        const OptionName* const option = optGetOptionName(toUtf16(setting.name));
-        if (!option || std::ranges::find(ofThisEnd, option->id) != std::end(ofThisEnd)) continue;
+        const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
+        if (!option || option->use.ways & optionBy::agent) continue;
         console.fail("-" + setting.name + " can't be used with -agent: the agent works with the options of " +
                      line.agent + ".");
         return rc::invalidParameter;

@@ -27,6 +27,7 @@
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "wire/codes.h"
 
 namespace zar {

@@ -59,6 +59,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "status/codes.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
@@ -996,7 +997,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
 }
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {
-    if (line.options.has(u"SNAPSHOTID")) return restoreLocal(client, console, line);
+    if (line.options.has(u"LOCAL")) return restoreLocal(client, console, line);
     if (line.options.has(u"INSTANTRESTORE")) {
         console.fail("-instantrestore goes with a version that this machine keeps: -local=NUMBER");
         return rc::invalidParameter;

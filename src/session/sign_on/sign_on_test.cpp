@@ -18,6 +18,7 @@
 #include "session/sign_on/password_utilities.h"
 #include "session/test_peer.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -10,6 +10,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {

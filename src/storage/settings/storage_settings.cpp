@@ -154,10 +154,10 @@ bool readArchive(const std::vector<std::u16string>& words, PolicySet& policy) {
 bool readOption(std::u16string_view line, const std::vector<std::u16string>& words, bool force,
                 std::vector<ServerOption>& options) {
     if (words.size() < 3) return false;
-    const OptionName* const name = optGetOptionName(words[1]);
-    if (!name || name->notFromServer) return false;
+    const OptionRow* const name = optGetOptionName(words[1]);
+    if (!name || name->kind == OptionRow::Kind::formerly) return false;
     const bool isStatement = name->name.starts_with(u"INCLUDE") || name->name.starts_with(u"EXCLUDE");
-    if (name->kind != OptionName::Kind::server && !isStatement) return false;
+    if (name->kind != OptionRow::Kind::server && !isStatement) return false;
     std::size_t at = line.find(words[2], line.find(words[1], words[0].size()) + words[1].size());
     if (line[at - 1] == u'"' || line[at - 1] == u'\'') --at;  // which the word is without
     const ServerOption option{name->id, force, std::u16string(line.substr(at))};

@@ -12,6 +12,7 @@
 #include "session/sign_on/sign_on.h"
 #include "session/test_server.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "storage/test_server.h"
 #include "system/codes.h"
 #include "verbs/backup_answers.h"

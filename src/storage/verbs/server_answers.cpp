@@ -6,6 +6,7 @@
 #include "options/statements/patterns.h"
 #include "platform/text/text.h"
 #include "session/session.h"
+#include "settings/option_ids.h"
 #include "storage/catalogue/proxy_rights.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_events.h"

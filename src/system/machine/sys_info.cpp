@@ -14,6 +14,7 @@
 #include "platform/system_info.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "system/machine/system_objects.h"
 #include "system/volumes/raw_volumes.h"

@@ -13,6 +13,7 @@
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/paths/file_removal.h"
 #include "vm/instant/codes.h"
 #include "vm/instant/machine_status.h"

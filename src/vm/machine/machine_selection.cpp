@@ -13,6 +13,7 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"

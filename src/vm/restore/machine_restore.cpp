@@ -16,6 +16,7 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/paths/file_removal.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/devices.h"

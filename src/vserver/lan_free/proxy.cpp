@@ -20,6 +20,7 @@
 #include "session/transport/tcp_connect.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/sign_on_codec.h"
 #include "vserver/virtual_server.h"
