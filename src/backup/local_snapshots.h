@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "base/text/ds_date.h"
 #include "disks/snapshot_volumes.h"
 #include "object/file_spec.h"
 
@@ -27,12 +26,6 @@ constexpr bool isLocal(BackupDest destination) {
     return static_cast<std::uint8_t>(destination) & 1;
 }
 
-struct ManagedSnapshot {
-    std::u16string snapshotId, setId, fileSpace, stagingDirectory, exposedName;
-    dsDate date;
-    std::uint64_t size = 0;
-};
-
 class LocalSnapshots {
 public:
     virtual ~LocalSnapshots() = default;
@@ -47,8 +40,6 @@ public:
     // A volume has gone back to an older state: versions go whose snapshots were lost by that.
     virtual Rc lpmPostRestore() = 0;
     virtual Rc lpmPerformReconcile(SessionObject& session) = 0;
-    virtual Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace,
-                                        std::vector<ManagedSnapshot>& found) = 0;
 };
 
 }  // namespace zar

@@ -541,19 +541,4 @@ Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u
     return commit(repository);
 }
 
-Rc CLocalPolicyManager::lpmQueryManagedSnapShots(std::u16string_view fileSpace,
-                                                 std::vector<ManagedSnapshot>& found) {
-    std::vector<CDataContainer> versions;
-    if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
-    for (const CDataContainer& container : versions) {
-        if (!fileSpace.empty() && !container.has(LM_BACKUP_OBJNAME, fileSpace)) continue;
-        ManagedSnapshot& snapshot = found.emplace_back();
-        snapshot.snapshotId = snapshot.setId = container.getProperty(LM_SNAPSHOTSET_ID);
-        snapshot.fileSpace = container.getProperty(LM_BACKUP_OBJNAME);
-        snapshot.exposedName = container.getProperty(LM_EXPOSED_NAME);
-        snapshot.date = dateOf(container);
-    }
-    return {};
-}
-
 }  // namespace zar

@@ -47,7 +47,6 @@ public:
     Rc lpmPostRestore() override;
     // Once for each session.
     Rc lpmPerformReconcile(SessionObject& session) override;
-    Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace, std::vector<ManagedSnapshot>& found) override;
 
     // --- For people ---
 
