@@ -83,7 +83,8 @@ public:
     std::string problem;
 
 private:
-    static constexpr DiskGeometry geometry{16384, 512};
+    // Small blocks: what counts is how many objects there are.
+    static constexpr DiskGeometry geometry{1024, 512};
 
     Rc begin(VmOperation operation) {
         last_ = std::make_unique<vmBackupData_t>(session_, host_);
@@ -152,7 +153,7 @@ private:
                                   backup.jobLeader);
         if (rc.ok()) rc = VmSendOVF(backup);
         const std::uint32_t own = backup.snapshot.number + 1;
-        const std::vector<std::uint8_t> data(512, 'x');
+        const std::vector<std::uint8_t> data(geometry.blockSize, 'x');
         if (rc.ok())
             rc = inTransactions(
                 backup, std::size_t{end - first} * (jobs + 1), [&](std::size_t index, std::uint64_t& bytes) {

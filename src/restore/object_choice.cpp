@@ -61,7 +61,7 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     if (objectType::isDirectory(object.attrib.type)) return wantsFolder(object);
     // Who names a folder does not mean the file of its name that there is now, or was before.
     if (spec_.bringsObjects && spec_.selection->leavesOutFile(object.hl, object.ll)) return false;
-    if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
+    if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse(false))) return true;
     spec_.objectsAdded = true;
     return false;
 }
@@ -82,7 +82,7 @@ bool ObjectChoice::isHere(const RestoredName& folder) const {
     return !isMade && fioCheckFileAccess(place) != rc::notFound;
 }
 
-bool ObjectChoice::wantsFolder(const BackupObject& object) const {
+bool ObjectChoice::wantsFolder(const BackupObject& object) {
     using Part = Selection::Part;
     using Contents = Selection::Contents;
     const Part part = spec_.selection->partOf(object.hl, object.ll);
@@ -93,7 +93,7 @@ bool ObjectChoice::wantsFolder(const BackupObject& object) const {
     if (const auto* const known = spec_.extras.find<KnownPlaces>();
         part == Part::above && known && known->onTheWay && !known->onTheWay->contains(object.hl + object.ll))
         return false;
-    return true;
+    return part == Part::above || !goesToPlaceInUse(true);
 }
 
 bool ObjectChoice::isFolderItself(const BackupObject& object) const {
@@ -159,11 +159,12 @@ bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
     return true;
 }
 
-// Who names such a place, or something in it, gets it back.
-bool ObjectChoice::goesToPlaceInUse() {
+// Who names such a place, or something in it, gets it back. A running database needs its folders as they are:
+// one that it has removed would keep it from starting again.
+bool ObjectChoice::goesToPlaceInUse(bool isFolder) {
     if (spec_.func != RestoreFunc::restore && spec_.func != RestoreFunc::retrieve) return false;
     const bool isSpecial = PlacesInUse::isSpecial(destination_.ll);
-    if (!isSpecial && askedFolder_ == destination_.hl) return isAskedInUse_;
+    if (!isFolder && !isSpecial && askedFolder_ == destination_.hl) return isAskedInUse_;
 
     PlacesInUse& places = restObj_.shared.globalData->placesInUse;
     fileSpec_t named = spec_.destFileSpec ? *spec_.destFileSpec : spec_.srcFileSpec;
@@ -174,22 +175,28 @@ bool ObjectChoice::goesToPlaceInUse() {
     std::string top(LinuxPath(fmGetFullName(named) + u'\\').view());
     while (top.ends_with('/')) top.pop_back();
     const std::u16string object = fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll));
-    const std::string file(LinuxPath(object).view());
-    std::string place = places.placeOf(top, file, spec_.destFileSpec.has_value());
+    std::string file(LinuxPath(object).view()), place;
+    if (isFolder)
+        file += '/';
+    else
+        place = places.placeOf(top, file, spec_.destFileSpec.has_value());
     const char16_t* why =
         u"newer backups need it. Name it, or another folder to restore into, to get it back.";
     if (place.empty()) {
         place = places.databaseOf(top, file);
         why = u"a database runs there. End its program before, or name another folder to restore into.";
     }
-    askedFolder_ = isSpecial ? std::nullopt : std::optional(destination_.hl);
-    isAskedInUse_ = !place.empty();
-    if (isAskedInUse_ && places.isNews(place)) {
+    const bool isInUse = !place.empty();
+    if (!isFolder) {
+        askedFolder_ = isSpecial ? std::nullopt : std::optional(destination_.hl);
+        isAskedInUse_ = isInUse;
+    }
+    if (isInUse && places.isNews(place)) {
         nlOutputMsg(Severity::W,
                     formatText(u"%s stays as it is: %s", typedPathOf(windowsPathOf(place)), why));
         raiseGlobalRC(somethingLeftOut);
     }
-    return isAskedInUse_;
+    return isInUse;
 }
 
 void ObjectChoice::fillNews(const BackupObject& object) {

@@ -69,10 +69,10 @@ public:
         const BackupObject& folder) const;  // than what is here; of the last one that is wanted
 
 private:
-    bool wantsFolder(const BackupObject& object) const;
+    bool wantsFolder(const BackupObject& object);
     bool isInWindow(const BackupObject& object) const;
     bool staysAsItIs(const BackupObject& object, Rc& told);
-    bool goesToPlaceInUse();
+    bool goesToPlaceInUse(bool isFolder);
     Rc tellSkipped(const BackupObject& object, const attrib_t& local);
     void fillNews(const BackupObject& object);
     void rpCheckRestoreExclude(BackupObject& object);
