@@ -174,6 +174,8 @@ public:
         // "$NAME" that nobody has set: without it all archives would be meant.
         for (const auto& [name, value] : options_.given_)
             if (value.empty() && needsText(*optGetOptionName(name))) line_.problem = needsValue(typed_[name]);
+        if (options_.has(u"FILESONLY") && options_.has(u"DIRSONLY"))
+            line_.problem = "-filesonly and -dirsonly together leave nothing. Leave out both for all.";
         complete(options_.pitDate, u"PITDATE", u"PITTIME", true);
         complete(options_.fromDate, u"FROMDATE", u"FROMTIME", false);
         complete(options_.toDate, u"TODATE", u"TOTIME", true);

@@ -69,6 +69,11 @@ TEST(OptionUses, otherWaysKnowThem) {
         EXPECT_EQ(readCommandLine(c.words).options.refusedOn(c.way), c.refused) << c.words.back();
 }
 
+TEST(OptionUses, thatLeaveNothingAreRefused) {
+    EXPECT_FALSE(readCommandLine({"incremental", "a", "-filesonly", "-dirsonly"}).problem.empty());
+    EXPECT_TRUE(readCommandLine({"incremental", "a", "-filesonly", "-dirsonly=no"}).problem.empty());
+}
+
 TEST(OptionUses, costNoFiles) {
     const struct {
         std::vector<std::string> words;

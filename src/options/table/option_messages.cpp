@@ -108,7 +108,8 @@ bool tellWhatFits(const OptionError& error) {
         const std::u16string quoted = quotedPath(optGuessLine(error.line).value);
         if (!quoted.empty()) nlPrintf(24645, known->name, quoted);
         if (!quoted.empty()) return true;
-        return optTellAllowedValues(*known);
+        if (known->kind == OptionRow::Kind::command) nlPrintf(24646, known->name, known->name);
+        return known->kind == OptionRow::Kind::command || optTellAllowedValues(*known);
     }
     auto [meant, value] = optGuessLine(error.line);
     // Which files: who says "ENCRYPTION YES" means all.
