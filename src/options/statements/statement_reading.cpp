@@ -48,7 +48,7 @@ public:
                (entry_.kind == IeKind::restore || entry_.kind == IeKind::archive);
     }
     // "EXCLUDE * .tmp" would leave out all there is, and its backups would go.
-    bool hasAllNames() const { return typed_ == u"*"; }
+    bool leavesOutAll() const { return !includes() && typed_ == u"*"; }
     // True when something of it leaves out nothing.
     bool tellOfBorrowed() const;
     bool tellOfMoreWords() const;
@@ -158,15 +158,19 @@ bool Statement::tellOfBorrowed() const {
     return true;
 }
 
-// A name with blanks in it, or a second pattern: both would be backed up, and nobody would notice.
+// A name with blanks in it, or a second pattern: both would be backed up, or stored readable, and nobody
+// would notice.
 bool Statement::tellOfMoreWords() const {
-    if (!isPath() || includes()) return false;
+    if (!isPath()) return false;
     std::u16string_view rest = rest_, next;
     if (optReadWord(rest, next).failed() || next.empty()) return false;
-    const bool isLost = !next.starts_with(u'#') && next.find(u'=') == npos;
+    const bool mayBeClass = includes() && next.find_first_of(u"/\\*?") == npos;
+    const bool isLost = !mayBeClass && !next.starts_with(u'#') && next.find(u'=') == npos;
     const std::u16string_view option = optNameOfId(value_.row.id);
-    if (isLost && hasAllNames())
+    if (isLost && leavesOutAll())
         nlPrintf(17845, option, next, option, next);
+    else if (isLost && includes())
+        nlPrintf(24536, option, typed_, next);
     else if (isLost)
         nlPrintf(15650, option, typed_, next);
     return isLost;
@@ -348,7 +352,7 @@ Rc mxIECallBack(OptionValue& value) {
     if (!isOwn(value)) {
         const bool isBorrowed = statement.tellOfBorrowed(), hasMore = statement.tellOfMoreWords();
         if ((isBorrowed || hasMore) && statement.isTypedToSpare()) return rc::optionInvalid;
-        if (hasMore && statement.hasAllNames()) return rc::optionInvalid;
+        if (hasMore && statement.leavesOutAll()) return rc::optionInvalid;
         statement.tellOfFolder();
         statement.tellOfLostInclude();
     }

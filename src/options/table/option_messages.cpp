@@ -74,6 +74,8 @@ constexpr std::pair<OptionId, std::string_view> valuesOfOwnKind[] = {
     {OptionId::numberFormat, "is a number from 1 to 6"},
     {OptionId::errorLogRetention, "is a number of days or n; with 7,s older lines go to zarerlog.pru"},
     {OptionId::schedLogRetention, "is a number of days or n; with 7,s older lines go to zarsched.pru"},
+    {OptionId::includeFs, "is a folder with options behind it: /home SNAPSHOTPROVIDERFS=VSS"},
+    {OptionId::includeSize, "is a pattern, a management class and a size: /.../* BIG SIZE=10M"},
     {OptionId::language, "is enu: messages are in English alone"},
     {OptionId::memoryEfficientBackup, "is yes, no or diskcachemethod"},
     {OptionId::snapshotFsIdleWait, "is a time up to 999, such as 2s or 500ms"},
