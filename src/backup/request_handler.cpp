@@ -13,8 +13,10 @@
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
+#include "session/conversation/server_questions.h"
 #include "session/session.h"
 #include "session/session_check.h"
+#include "verbs/file_space_verbs.h"
 
 namespace zar {
 namespace {
@@ -48,9 +50,14 @@ Rc walk(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     return isFileList(spec) ? baWalkFileList(ctx, spec, kind) : kind.walk(ctx, spec);
 }
 
-Rc checkSessionOf(baProducerCtx& ctx) {
+// Its next question goes along.
+Rc checkSessionOf(baProducerCtx& ctx, const baSpec& request) {
     const SessionLock lock(*ctx.session, std::try_to_lock);
     if (!lock.held()) return {};  // somebody works with it
+    ctx.session->askAhead([&] {
+        (void)cuAskPing(*ctx.session);
+        if (!request.srvCorrTable) (void)cuFSQry(*ctx.session, {.fsName = u"*"});
+    });
     if (const Rc rc = CheckSession2(*ctx.session, ctx.list.restartNotify()); rc.failed()) return rc;
     // A session that was made for this producer has not asked for the policy yet.
     return ctx.session->policy->psqGetPolicySet() ? Rc() : checkSession(*ctx.session, CheckFor::options);
@@ -78,7 +85,7 @@ Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request) 
     baSpec& spec = *request;
     ctx.isEndTold = false;
     ZAR_TRACE(TR_GENERAL, "=========> Entering baRequestHandler(),  objectType = %u", spec.objType);
-    if (const Rc rc = checkSessionOf(ctx); rc.failed()) return rc;
+    if (const Rc rc = checkSessionOf(ctx, spec); rc.failed()) return rc;
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate))
         spec.fsUpdateStart = spec.fullFs;
     BackupKind* const kind = kindOf(spec.opType);

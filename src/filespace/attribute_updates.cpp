@@ -63,7 +63,13 @@ Rc update(SessionObject& session, const FileSpaceUpdate& change, const char* fun
 
 Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record) {
     Rc rc = abortReason::noMatch;
-    if (hasPlainForm(session, fsName)) rc = queryInForm(session, fsName, false, record);
+    const bool hasPlain = hasPlainForm(session, fsName);
+    if (hasPlain && sessIsUnicodeEnabled(session))
+        session.askAhead([&] {
+            for (const bool unicode : {false, true})
+                (void)cuFSQry(session, {.fsName = fsName, .unicode = unicode});
+        });
+    if (hasPlain) rc = queryInForm(session, fsName, false, record);
     if (rc == Rc(abortReason::noMatch) && sessIsUnicodeEnabled(session))
         rc = queryInForm(session, fsName, true, record);
     if (rc.failed()) {

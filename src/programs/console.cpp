@@ -12,6 +12,7 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/trace/trace_console.h"
 #include "filespace/codes.h"
 #include "image/codes.h"
 #include "localdb/codes.h"
@@ -85,7 +86,9 @@ void Console::say(std::string_view text) {
     endProgress();
     std::string line = fitForOutput(text);
     if (!line.ends_with('\n')) line += '\n';
-    psFputs(line, stdout);
+    if (!isRow_) return static_cast<void>(psFputs(line, stdout));
+    trShowOutput(line);
+    std::fwrite(line.data(), 1, line.size(), stdout);
 }
 
 void Console::complain(std::string_view text) {
@@ -99,6 +102,13 @@ void Console::complain(std::string_view text) {
 
 void Console::remark(std::string_view text) {
     if (optGetCurrentOptions()->verbose) complain(text);
+}
+
+void Console::row(std::string_view text) {
+    const std::lock_guard lock(screen_);
+    isRow_ = !outputIsTerminal();
+    say(text);
+    isRow_ = false;
 }
 
 void Console::say(std::u16string_view text) {

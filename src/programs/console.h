@@ -25,6 +25,8 @@ public:
     // A line for people; the progress line makes room for it.
     virtual void say(std::string_view text);
     void say(std::u16string_view text);
+    // One of many lines: into a pipe or a file they go together.
+    void row(std::string_view text);
     // What went wrong: on the standard error, which cron mails also when nobody wants to read the rest.
     virtual void complain(std::string_view text);
     // A hint beside a list: nothing for scripts, which read it as well.
@@ -66,6 +68,7 @@ private:
 
     std::recursive_mutex screen_;  // messages come from all threads
     bool shown_ = false;           // the progress line
+    bool isRow_ = false;
     bool failed_ = false;          // the program has said why
     std::uint32_t kept_ = 0;
     std::set<std::int32_t> told_;  // codes of objects that failed

@@ -343,6 +343,8 @@ Rc SessionObject::open() {
         (void)nlMsgTextLog(9020, rc);  // whoever asked for the session tells people
         return fail(rc);
     }
+    ahead_.clear();
+    begunAhead_ = false;
     (void)enter(Operation::opened, "sessOpen");
     commError_ = false;
     ZAR_TRACE(TR_SESSION, "sessOpen: Server accepted signon, communications established.\n");
@@ -407,6 +409,13 @@ Rc SessionObject::sendVerb(BufferLease verb) {
     const bool checked = attr.crcProtocol != CrcProtocol::none && attr.serverFunctions.has(checks) &&
                          (attr.mode != SessionMode::lanFree || attr.agentFunctions.has(checks));
     connection_.crc = checked ? attr.crcProtocol : CrcProtocol::none;
+    if (asksAhead_ || begunAhead_ || !ahead_.empty()) {
+        const std::optional<VerbView> view = VerbView::of(verb.room());
+        bool isOnItsWay = false;
+        if (const Rc rc = view ? findAhead(*view, isOnItsWay) : rc::invalidParameter;
+            rc.failed() || isOnItsWay)
+            return rc;
+    }
     if (attr.serverFunctions.has(datesInUtc)) turnDates(verb.room(), utcFromLocal);
     const Rc rc = connection_.sendVerb(std::move(verb));
     if (rc.ok() || rc == rc::invalidParameter) return rc;  // what is no verb was not sent

@@ -15,6 +15,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -98,6 +99,10 @@ public:
     Rc sendVerb(BufferLease verb) override;
     Rc flushVerbs() override;
     Rc receiveVerb(ReceivedVerb& verb) override;
+    // Asks what is surely asked next: all questions travel at once, and each has its answer on the way when
+    // its turn comes. Those that nobody asks after all are read away. Does nothing with a server that takes
+    // one at a time.
+    void askAhead(const std::function<void()>& questions);
     TextRules textRules() const override;
     void breakOff() override;  // closes without a SignOff
 
@@ -136,6 +141,7 @@ private:
     bool isCopyManager(const clientOptions& options) const;
     Rc commInfo(const clientOptions& options, CommInfo& info);
     void traceProxy() const;
+    Rc findAhead(const VerbView& verb, bool& isOnItsWay);
 
     const std::unique_ptr<CommObject> ownConnection_;
     CommObject& connection_;
@@ -148,6 +154,12 @@ private:
         std::uint16_t message;
         std::vector<std::uint8_t> verb;
     };
+    struct Question {
+        bool inTransaction;
+        std::vector<std::uint8_t> verb;
+    };
+    std::deque<Question> ahead_;
+    bool asksAhead_ = false, begunAhead_ = false;
     std::mutex eventsMutex_;
     std::vector<CachedEvent> events_;
     mutable pkMutex mutex_;

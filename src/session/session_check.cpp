@@ -127,6 +127,20 @@ Rc querySettings(SessionObject& session) {
     return psqSendQuery(session, attr.names.fromNode());
 }
 
+bool wantsChunks(const SessionObject& session) {
+    const Options options = session.options();
+    return options->deduplication && session.attr.dedupTier1.rabinMask == 0 &&
+           options->appType != ProgramType::admin && options->appType != ProgramType::odbcDriver;
+}
+
+// All of them at once.
+void askSettings(SessionObject& session) {
+    const SessionNames& names = session.attr.names;
+    if (session.attr.sessionType <= sessionType::scheduled) (void)cuOptQry(session);
+    (void)cuPSQry(session, names.fromNode().empty() ? names.node() : names.fromNode());
+    if (wantsChunks(session)) (void)cuAskDedupParms(session);
+}
+
 Rc prepareForUse(SessionObject& session, CheckFor what) {
     if (Rc rc = AsNodeCheck(session); rc.failed()) return rc;
     SessionAttributes& attr = session.attr;
@@ -136,17 +150,16 @@ Rc prepareForUse(SessionObject& session, CheckFor what) {
         !sessTestFuncMap(session, ServerFunction::upgradedFromExpress))
         nlPrintf(1930);
     if (options->localBackupset || attr.initialiseOnly) return {};
+    if (what == CheckFor::options) session.askAhead([&] { askSettings(session); });
     if (what == CheckFor::options)
         if (Rc rc = querySettings(session); rc.failed()) {
             (void)session.close();
             return rc;
         }
     sessShowOptionsOnce(session);
-    const bool wantsChunks = session.options()->deduplication && attr.dedupTier1.rabinMask == 0 &&
-                             options->appType != ProgramType::admin &&
-                             options->appType != ProgramType::odbcDriver;
-    return wantsChunks && sessTestFuncMap(session, ServerFunction::version6_2) ? cuGetDedupParms(session)
-                                                                               : rc::success;
+    return wantsChunks(session) && sessTestFuncMap(session, ServerFunction::version6_2)
+               ? cuGetDedupParms(session)
+               : rc::success;
 }
 
 }  // namespace

@@ -35,6 +35,8 @@ inline constexpr ClientFunction usesOwnKeys{103};
 // Several verbs may come as one, see CommObject::packs. Who wants that also of what objects hold says so.
 inline constexpr ServerFunction packsVerbs{103};
 inline constexpr ClientFunction takesPackedVerbs{104}, takesPackedData{105};
+// The digest of data that is one chunk need not come: the server makes it when somebody wants it.
+inline constexpr ServerFunction sumsChunks{104};
 using KeySalt = std::array<std::uint8_t, 16>;
 
 // Its texts are in the character set that charSet names. The salt stands behind them, where older ends

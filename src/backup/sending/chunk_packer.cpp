@@ -1,6 +1,7 @@
 #include "backup/sending/chunk_packer.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "reduction/lzw.h"
 #include "verbs/packed_holes.h"
@@ -21,9 +22,9 @@ Rc ChunkPacker::pack() {
         reader_.release();
     }
     if (!hasChunks_) return {};
-    Md5Value digest;
+    std::optional<Md5Value> digest;
     if (const Rc rc = reader_.finish(digest); rc.failed()) return rc;
-    return verbs_.endChunks(digest);
+    return verbs_.endChunks(digest ? ByteView(*digest) : ByteView());
 }
 
 Rc ChunkPacker::put(const ChunkReader::Block& block) {

@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::size_t leastRoom = 64;  // for a read
 constexpr std::size_t smallestBlock = 2 << 20, mostBlocks = 4;
+constexpr std::size_t mostUnsummed = 64 << 10;
 
 }  // namespace
 
@@ -26,6 +27,7 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
       digestType_(rules.chunks ? rules.chunks->digest : DigestType::sha256),
       crew_(crew),
       marker_(rules.marker),
+      serverSums_(rules.serverSums),
       rc_(md5_.DigestInit()) {
     marker_.dataHeaderApart = true;
     marker_.allHoles = !cuts();
@@ -69,10 +71,11 @@ void ChunkReader::readAhead() {
     goOn(lock);
 }
 
-Rc ChunkReader::finish(Md5Value& digest) {
+Rc ChunkReader::finish(std::optional<Md5Value>& digest) {
     Lock lock(mutex_);
     waitUntil(lock, [this] { return summed_ == filled_ && !summing_; });
-    return rc_.ok() ? md5_.DigestFinal(digest) : rc_;
+    digest.reset();
+    return rc_.failed() || !unsummed_.empty() ? rc_ : md5_.DigestFinal(digest.emplace());
 }
 
 // The crew does this better than who has to send; but its threads may have ended.
@@ -181,7 +184,7 @@ void ChunkReader::sumBlocks() {
     while (!stopped_ && summed_ < filled_) {
         const Block& block = blocks_[summed_ % blocks_.size()];
         lock.unlock();
-        const Rc rc = block.chunks.empty() ? rc::success : md5_.DigestData(block.bytes);
+        const Rc rc = block.chunks.empty() ? rc::success : sum(block);
         lock.lock();
         if (rc.failed()) rc_ = rc;
         ++summed_;
@@ -190,6 +193,17 @@ void ChunkReader::sumBlocks() {
     }
     summing_ = false;
     changed();
+}
+
+// Most files are small, and one chunk: their digest is the server's to make.
+Rc ChunkReader::sum(const Block& block) {
+    if (std::exchange(serverSums_, false) && block.chunks.size() == 1 && block.bytes.size() <= mostUnsummed) {
+        unsummed_.assign(block.bytes.begin(), block.bytes.end());
+        return {};
+    }
+    const Rc rc = unsummed_.empty() ? Rc() : md5_.DigestData(unsummed_);
+    unsummed_.clear();
+    return rc.ok() ? md5_.DigestData(block.bytes) : rc;
 }
 
 // --- Blocks ---

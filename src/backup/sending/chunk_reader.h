@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -50,8 +51,8 @@ public:
     // Null behind the last one. It stays until it is released.
     Rc next(const Block*& block);
     void release();
-    // Once there is none left: the digest of all chunks.
-    Rc finish(Md5Value& digest);
+    // Once there is none left: the digest of all chunks, or nothing where the server makes it.
+    Rc finish(std::optional<Md5Value>& digest);
 
     // As far as there is room, before anybody asks for a block.
     void readAhead();
@@ -71,6 +72,7 @@ private:
     void digestBlocks();
     Rc digest(Block& block);
     void sumBlocks();
+    Rc sum(const Block& block);
     // rc::finished behind the last one.
     Rc fill(std::size_t index);
     Rc read(Block& block, std::span<std::uint8_t> area, std::size_t& size, bool& isWhole);
@@ -92,6 +94,8 @@ private:
 
     ChunkHash hash_;               // of each chunk
     Digest md5_{DigestType::md5};  // of all
+    bool serverSums_;              // what is one small chunk
+    std::vector<std::uint8_t> unsummed_;
 
     std::mutex mutex_;
     std::condition_variable changed_;

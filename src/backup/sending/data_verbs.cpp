@@ -127,7 +127,7 @@ Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed
                             compressed && wanted, wanted, !wanted);
 }
 
-Rc SentVerbs::endChunks(const Md5Value& digest) {
+Rc SentVerbs::endChunks(ByteView digest) {
     return cuSendEndDataStream(*way_.session, digest);
 }
 

@@ -59,8 +59,8 @@ public:
     virtual void setFound(std::vector<Dedup::Found>) {}
     virtual bool wants(std::size_t index) const = 0;
     virtual Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) = 0;
-    // Behind the last one: the digest of all.
-    virtual Rc endChunks(const Md5Value& digest) = 0;
+    // Behind the last one: the digest of all, or of one nothing, where the server makes it.
+    virtual Rc endChunks(ByteView digest) = 0;
 
 protected:
     explicit DataVerbs(std::size_t capacity) : capacity_(capacity) {}
@@ -94,7 +94,7 @@ public:
     void setFound(std::vector<Dedup::Found> found) override { foundBefore_ = std::move(found); }
     bool wants(std::size_t index) const override;
     Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
-    Rc endChunks(const Md5Value& digest) override;
+    Rc endChunks(ByteView digest) override;
 
     // Of all chunks, and of those that the server has not got yet; what was sent of any data.
     std::uint64_t chunkBytes() const { return chunkBytes_; }

@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "wire/sign_on_verbs.h"
 
 namespace zar {
 
@@ -12,9 +13,13 @@ PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const 
     sendMarkerState marker;
     marker.markerProtocol =
         sessTestFuncMap(session, ServerFunction::streamMarkers) && !testFlag(TEST_DISABLESTREAMPROTOCOL);
-    return {marker,         SentVerbs::capacityFor(session),
-            compressAlways, session.attr.generatedKeyPassword,
-            chunks,         nullptr};
+    return {marker,
+            SentVerbs::capacityFor(session),
+            compressAlways,
+            session.attr.generatedKeyPassword,
+            chunks,
+            session.attr.serverFunctions.has(verb::sumsChunks) && session.attr.mode != SessionMode::lanFree,
+            nullptr};
 }
 
 bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {

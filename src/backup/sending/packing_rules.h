@@ -36,6 +36,7 @@ struct PackingRules {
     bool compressAlways;                      // also what grows by it
     const Secret& serversKey;                 // for objects that are enciphered without a key of their own
     const ChunkTiers* chunks;                 // null: nothing is deduplicated
+    bool serverSums = false;                  // see verb::sumsChunks
     std::shared_ptr<dcObj> deltas = nullptr;  // null: all files go whole
 };
 PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks);

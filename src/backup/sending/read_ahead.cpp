@@ -83,8 +83,8 @@ Rc ReadyData::sendChunk(std::size_t, const ChunkId&, bool compressed) {
     return {};
 }
 
-Rc ReadyData::endChunks(const Md5Value& digest) {
-    digest_ = digest;
+Rc ReadyData::endChunks(ByteView digest) {
+    digest_.emplace(digest.begin(), digest.end());
     return {};
 }
 

@@ -64,7 +64,7 @@ private:
     Rc findChunks(std::span<const ChunkId> chunks) override;
     bool wants(std::size_t) const override { return true; }
     Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
-    Rc endChunks(const Md5Value& digest) override;
+    Rc endChunks(ByteView digest) override;
 
     const std::size_t room_;
     const std::unique_ptr<std::uint8_t[]> bytes_;
@@ -74,7 +74,7 @@ private:
     std::vector<bool> compressed_;  // of the chunks
     std::vector<Dedup::Found> found_;
     std::size_t chunk_ = noChunk;
-    std::optional<Md5Value> digest_;
+    std::optional<std::vector<std::uint8_t>> digest_;
     std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
     std::shared_ptr<SentSubfile> subfile_;  // as FileSource has it
 };

@@ -48,7 +48,7 @@ public:
         all.emplace_back(chunk.digest.begin(), chunk.digest.end()).push_back(compressed && wants(index));
         return {};
     }
-    Rc endChunks(const Md5Value& digest) override {
+    Rc endChunks(ByteView digest) override {
         all.emplace_back(digest.begin(), digest.end());
         return {};
     }

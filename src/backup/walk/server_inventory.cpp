@@ -95,9 +95,15 @@ Rc ServerInventory::loadIn(const fileSpec_t& directory) {
 
 Rc ServerInventory::loadBelow(const fileSpec_t& directory) {
     const bool isRoot = directory.hl.empty();
+    const Place in{directory.hl.str(), std::u16string(everyName)};
+    const Place below{isRoot ? u"*" : directory.hl.str().append(everyName), std::u16string(everyName), false};
+    SessionObject& session = *ctx_.session;
+    if (!isRoot)
+        session.askAhead([&] {
+            for (const Place* const place : {&in, &below}) (void)ask(session, ObjType::directory, place);
+        });
     if (!isRoot)
         if (const Rc rc = loadIn(directory); rc.failed()) return rc;
-    const Place below{isRoot ? u"*" : directory.hl.str().append(everyName), std::u16string(everyName), false};
     return FillDirTree(ObjType::directory, &below);
 }
 

@@ -64,7 +64,7 @@ private:
                                       "Description", "Name"));
         const bool directory = objectType::isDirectory(object.attrib.type);
         hasFolders_ |= directory;
-        console_.say(formatNarrow("%14s  %-19s  %-10s  %-24s  %s%s",
+        console_.row(formatNarrow("%14s  %-19s  %-10s  %-24s  %s%s",
                                   utFormatByteCount(object.attrib.fileSize),
                                   dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record),
                                   withoutControls(toUtf8(object.description)),

@@ -72,6 +72,8 @@
 #include "system/machine/cluster.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/operands.h"
+#include "verbs/file_space_verbs.h"
+#include "verbs/restore_queries.h"
 #include "vss/saved_components.h"
 
 namespace zar {
@@ -465,6 +467,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         if (const Rc rc = leaveOutOfDomain(); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
+    session->askAhead([&] {
+        (void)cuRestoreQry(*session, session->attr.names.node(), session->attr.names.owner());
+        (void)cuFSQry(*session, {.fsName = u"*"});
+    });
     expectClusterDisks();
 
     std::shared_ptr<FileList> list;

@@ -93,7 +93,7 @@ void BackupLines::show(const FoundBackup& backup) {
     if (!std::exchange(begun_, true))
         console_.say(
             formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
-    console_.say(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(backup.size),
+    console_.row(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(backup.size),
                               dateToString(backup.date), backup.className.empty() ? "-" : backup.className,
                               backup.active ? "A" : "I", backup.path,
                               backup.folder && !backup.path.ends_with('/') ? "/" : ""));

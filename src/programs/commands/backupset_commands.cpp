@@ -296,7 +296,7 @@ Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
         const BackupObject& object = entry.object;
         const bool isFolder = objectType::isDirectory(object.attrib.type);
         const std::string path = shownPath({entry.fsName, object.hl, object.ll});
-        console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
+        console.row(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
                                  dateToString(object.record.insDate), path,
                                  isFolder && !path.ends_with('/') ? "/" : ""));
     }

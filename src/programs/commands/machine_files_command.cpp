@@ -195,7 +195,7 @@ Rc listFound(Console& console, std::string root) {
     bool any = false;
     const Rc rc = scanFiles(root, pattern, [&](const ScannedFile& file) {
         any = true;
-        console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(file.size),
+        console.row(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(file.size),
                                  dateToString(dateFromTime(file.changed)), file.path,
                                  file.isFolder ? "/" : ""));
         return !stopped;

@@ -8,7 +8,7 @@ Rc Dedup::SearchFor(std::u16string_view storagePool, std::span<const ChunkId> ch
                     std::vector<Found>& found, bool ahead) {
     found.resize(chunks.size(), Found::underWay);
     for (std::size_t i = 0; known_ && i < chunks.size(); ++i)
-        if (found[i] == Found::underWay && known_->QueryEntry(storagePool, chunks[i]))
+        if (found[i] == Found::underWay && isKept(chunks[i]) && known_->QueryEntry(storagePool, chunks[i]))
             found[i] = Found::inCache;
     const std::vector<std::size_t> places = transaction_.take(storagePool, chunks, found, ahead);
     if (places.empty()) return {};

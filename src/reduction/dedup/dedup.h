@@ -42,7 +42,7 @@ public:
     }
 
     void sent(std::u16string_view storagePool, const ChunkId& chunk) {
-        if (known_) sent_.emplace(chunk, storagePool);
+        if (isKept(chunk)) sent_.emplace(chunk, storagePool);
     }
 
     void committed();
@@ -52,6 +52,9 @@ public:
     }
 
 private:
+    // The server answers many small ones at once sooner than a file here.
+    bool isKept(const ChunkId& chunk) const { return known_ && chunk.size >= 16 << 10; }
+
     const std::shared_ptr<DedupDB> known_;
     const AskServer askServer_;
     ChunksUnderWay::Sender transaction_;

@@ -90,7 +90,7 @@ TEST(Chunking, refusesSizesThatNeverCut) {
 
 class DedupTest : public ::testing::Test {
 protected:
-    ChunkId chunk(std::uint8_t name) { return {{name}, 1000}; }
+    ChunkId chunk(std::uint8_t name) { return {{name}, 100'000}; }
     std::vector<Dedup::Found> search(Dedup& dedup, const std::vector<ChunkId>& chunks) {
         std::vector<Dedup::Found> found;
         EXPECT_EQ(dedup.SearchFor(u"DISK", chunks, found), Rc());

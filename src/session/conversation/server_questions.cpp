@@ -63,6 +63,10 @@ LanFreeOptions lanFreeOptions(const SessionObject& session) {
 
 }  // namespace
 
+Rc cuAskPing(VerbParty& party) {
+    return send(party, verb::Ping());
+}
+
 Rc cuPing(VerbParty& party) {
     Received<verb::Ping> answer;
     return ask(party, verb::Ping(), answer);
@@ -83,12 +87,17 @@ Rc cuGetStats(VerbParty& party, AgentTraffic& traffic) {
     return {};
 }
 
-Rc cuGetDedupParms(SessionObject& session) {
+Rc cuAskDedupParms(SessionObject& session) {
     if (!sessTestFuncMap(session, ServerFunction::version6_2)) return rc::commEnded;
     verb::DedupParmsQry query;
     query.version = sessTestFuncMap(session, ServerFunction::tieredChunks) ? 2 : 1;
+    return send(session, query);
+}
+
+Rc cuGetDedupParms(SessionObject& session) {
     Received<verb::DedupParmsQryResp> received;
-    if (Rc rc = ask(session, query, received); rc.failed()) return rc;
+    if (Rc rc = cuAskDedupParms(session); rc.failed()) return rc;
+    if (Rc rc = receive(session, received); rc.failed()) return rc;
     const verb::DedupParmsQryResp& answer = *received;
 
     DedupTier tier1{answer.rabinMask, answer.minChunkSize, answer.maxChunkSize}, tier2 = tier1, tier3 = tier1;

@@ -13,6 +13,7 @@ namespace zar {
 
 class SessionObject;
 
+Rc cuAskPing(VerbParty& party);
 Rc cuPing(VerbParty& party);
 
 struct ServerTime {
@@ -28,6 +29,7 @@ Rc cuGetStats(VerbParty& party, AgentTraffic& traffic);
 
 // How the server wants files to be cut into chunks; goes into the attributes. rc::commEnded for a server
 // without deduplication, rc::outOfSequence for parameters that nobody could work with.
+Rc cuAskDedupParms(SessionObject& session);
 Rc cuGetDedupParms(SessionObject& session);
 
 // Nodes of the server.

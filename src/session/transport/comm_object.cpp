@@ -318,6 +318,13 @@ Rc CommObject::unpack(ByteView packed) {
     return isSound ? rc::success : refuseHeader("Invalid verbs received.", packed);
 }
 
+bool CommObject::isNext(std::uint32_t code) const {
+    if (!unpacked_.verbs) return false;
+    const auto next =
+        VerbView::of(unpacked_.verbs.room().subspan(unpacked_.at, unpacked_.end - unpacked_.at));
+    return next && next->code() == code;
+}
+
 // Each is as good as if it had come alone.
 Rc CommObject::takeUnpacked(BufferLease& buffer) {
     const std::span<std::uint8_t> rest =

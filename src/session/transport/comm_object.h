@@ -68,6 +68,8 @@ public:
     Rc sendVerb(BufferLease verb) override;
     Rc flushVerbs() override;
     Rc receiveVerb(ReceivedVerb& verb) override;
+    // The next verb is here, and such a one.
+    bool isNext(std::uint32_t code) const;
     TextRules textRules() const override { return text; }
     void breakOff() override { abort(); }
 

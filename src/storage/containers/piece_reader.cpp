@@ -127,7 +127,7 @@ Rc noteDamagedPieces(const ContainerStore& store, SqlDatabase& sql, std::uint64_
 Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, const ChunkId& chunk,
               bool& knows) {
     if (const Rc rc = hasPiece(sql, node, chunk, knows);
-        rc.failed() || knows || chunk.type == DigestType::sha1)
+        rc.failed() || knows || chunk.type == DigestType::sha1 || chunk.size < leastNamedAnew)
         return rc;
     std::vector<std::uint64_t> older;  // few chunks have the same size
     SqlRows rows = sql.query(

@@ -48,6 +48,9 @@ private:
     bool isRefused_ = false;
 };
 
+// Of chunks that are known by SHA-1 only from this size on it is found out whether they are meant.
+inline constexpr std::uint32_t leastNamedAnew = 65536;
+
 // Whether a chunk need not be sent. A large one that an older program has sent is known by its data: it gets
 // the digest by which it is asked for.
 Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, const ChunkId& chunk,

@@ -266,6 +266,7 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     identity.funcMap.set(verb::saltedKeys, salted);
     identity.funcMap.set(verb::ownKeys, salted);
     identity.funcMap.set(verb::packsVerbs, !line.inProcess());
+    identity.funcMap.set(verb::sumsChunks);
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {

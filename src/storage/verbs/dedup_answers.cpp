@@ -1,5 +1,6 @@
 // How clients are to cut their data, and which pieces of it need not come again.
 #include <algorithm>
+#include <optional>
 
 #include "options/codes.h"
 #include "session/session.h"
@@ -39,24 +40,50 @@ Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
     return session.line.flushVerbs();
 }
 
-// Clients ask about many chunks before they read the first answer.
-Rc chunk(ClientSession& session, const ReceivedVerb& verb) {
-    verb::DedupChunkQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
-    ChunkId chunk{{}, question.chunkLength};
-    if (question.version < verb::withSha256) chunk.type = DigestType::sha1;
-    if (question.SHAvalue.size() != chunk.digest.size()) return rc::outOfSequence;
-    std::ranges::copy(question.SHAvalue, chunk.digest.begin());
-    CataloguePool::Lease catalogue;
-    bool has = false;
-    if (session.store.catalogues.borrow(catalogue).ok())
-        // If that fails, it is sent once more.
-        (void)knowsChunk(session.store.containers, catalogue->sql(), session.node, chunk, has);
-    verb::DedupChunkQryResp answer;
-    answer.chunkLength = chunk.size;
-    answer.SHAvalue = question.SHAvalue;
-    answer.found = has;
-    return send(session.line, answer);
+// Clients ask about many chunks before they read the first answer: small ones are looked up together.
+class ChunkAnswers {
+public:
+    explicit ChunkAnswers(ClientSession& session) : session_(session) {
+        if (session.store.catalogues.borrow(catalogue_).ok()) sql_ = &catalogue_->sql();
+    }
+
+    Rc answer(const ReceivedVerb& verb) {
+        verb::DedupChunkQry question;
+        if (const Rc rc = verb.read(question); rc.failed()) return rc;
+        ChunkId chunk{{}, question.chunkLength};
+        if (question.version < verb::withSha256) chunk.type = DigestType::sha1;
+        if (question.SHAvalue.size() != chunk.digest.size()) return rc::outOfSequence;
+        std::ranges::copy(question.SHAvalue, chunk.digest.begin());
+        if (chunk.size >= leastNamedAnew)
+            moment_.reset();
+        else if (sql_ && !moment_ && isNext(verb))
+            moment_.emplace(*sql_);
+        bool has = false;
+        if (sql_)  // if that fails, it is sent once more
+            (void)knowsChunk(session_.store.containers, *sql_, session_.node, chunk, has);
+        verb::DedupChunkQryResp answer;
+        answer.chunkLength = chunk.size;
+        answer.SHAvalue = question.SHAvalue;
+        answer.found = has;
+        return send(session_.line, answer);
+    }
+    bool isNext(const ReceivedVerb& verb) const { return session_.line.isNext(verb.code()); }
+
+private:
+    ClientSession& session_;
+    CataloguePool::Lease catalogue_;
+    SqlDatabase* sql_ = nullptr;
+    std::optional<SqlMoment> moment_;
+};
+
+Rc chunk(ClientSession& session, const ReceivedVerb& first) {
+    ChunkAnswers answers(session);
+    Rc rc = answers.answer(first);
+    for (ReceivedVerb next; rc.ok() && answers.isNext(first);) {
+        rc = session.line.receiveVerb(next);
+        if (rc.ok()) rc = answers.answer(next);
+    }
+    return rc;
 }
 
 Rc mark(ClientSession& session, const ReceivedVerb& verb) {

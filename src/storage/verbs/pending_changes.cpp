@@ -257,7 +257,8 @@ Rc PendingChanges::append(const VerbView& verb) {
 Rc PendingChanges::appendBesideChunks(const VerbView& verb) {
     if (besideChunks_.size() + verb.size() > mostBesideChunks || !takeMemory()) return rc::noMemory;
     auto end = readVerb<verb::EndDataStream>(verb);
-    if (!end || !isDigestOfPiece(*end)) {
+    if (end && end->MD5Value.empty() && pieces_.size() != recorded_.back().pieces + 1) return rc::crcMismatch;
+    if (!end || end->MD5Value.empty() || !isDigestOfPiece(*end)) {
         besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
         return {};
     }
