@@ -145,6 +145,30 @@ TEST_F(Queries, leaveNothingBehindForTheNextOne) {
     EXPECT_EQ(cuPing(*session_), Rc());
 }
 
+// Also when somebody asks something else meanwhile, or one of them never.
+TEST_F(Queries, thatAreAskedAheadHaveTheirAnswersInTheirTurn) {
+    session_->connection().packs = true;
+    rules_ = 1;
+    const auto askAhead = [&] {
+        session_->askAhead([&] {
+            EXPECT_EQ(cuAskPing(*session_), Rc());
+            EXPECT_EQ(cuAuthQry(*session_), Rc());
+        });
+        peer_.forget();
+    };
+    Rc rc;
+    askAhead();
+    EXPECT_EQ(cuPing(*session_), Rc());
+    EXPECT_EQ(query(99, rc), std::vector<std::uint32_t>{1});
+    askAhead();
+    EXPECT_EQ(query(99, rc), std::vector<std::uint32_t>{1});
+    EXPECT_EQ(cuPing(*session_), Rc());
+    askAhead();
+    EXPECT_EQ(sendInTransaction(*session_, verb::AuthDel()), Rc());
+    EXPECT_EQ(query(99, rc), std::vector<std::uint32_t>{1});
+    EXPECT_EQ(rc, rc::finished);
+}
+
 TEST_F(Queries, anAnswerToSomethingElseEndsTheConversation) {
     peer_.on<verb::AuthQry>([](TestPeer::Client& client, const ReceivedVerb&) {
         return send(client.connection, verb::TimeQryResp());
