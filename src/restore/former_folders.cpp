@@ -79,6 +79,7 @@ private:
         for (std::size_t i = 0; i < list_.count(); ++i) {
             if (!list_.isDirectory(i)) continue;
             const restListEntry folder = list_.entry(i);
+            if (list_.isOnlyDated(i) && !folder.spec->latest) continue;  // its other versions are asked for
             const std::u16string path = std::u16string(folder.hl).append(folder.ll);
             folders_[path].push_back({folder.versId, folder.restoreOrder, folder.attrib, folder.objType,
                                       folder.insDate, folder.ended, path,

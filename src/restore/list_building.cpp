@@ -86,7 +86,6 @@ private:
     const bool useTree_;
     DirTree tree_;
     bool asksDefunct_ = false;
-    bool isPassing_ = false;  // by a folder on the way that is here
     AnsweredOnce once_;
     std::set<std::u16string> staying_;  // named folders that are here as they are to be
 };
@@ -200,7 +199,7 @@ Rc ListBuilder::take(BackupObject& object, bool useTree) {
     if (isFolderItself && useTree && (spec_.fromDate || spec_.toDate)) return {};
     spec_.objectsAdded |= isFolderItself;  // an empty one is all that there is
     if (!choice_.wants(object, told)) return told;
-    if (isPassing_ || (isFolderItself && choice_.stays(object))) {
+    if (isFolderItself && choice_.stays(object)) {
         staying_.insert(object.hl + object.ll);
         restListEntry passed = choice_.entryOf(object);
         passed.ignore = true;
@@ -223,14 +222,12 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
     if (!choice_.hasPlace(hl, ll, place)) return keepDateOfCopy(hl, ll);
     if (staying_.contains(std::u16string(hl).append(ll))) return {};
     const bool isItself = selection_.partOf(hl, ll) == Selection::Part::itself;
-    isPassing_ = existing == Existing::skip && !isItself && choice_.isHere(place);
-    if (isPassing_ && !spec_.destFileSpec) return isPassing_ = false, rc::success;
+    if (existing == Existing::skip && !isItself && choice_.isHere(place)) return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
     choice_.passDirectories(true);
     Rc rc = ask({hl, ll, ObjType::directory}, false);
     if (rc == Rc(abortReason::noMatch)) rc = addNearestVersion(hl, ll, place);
     choice_.passDirectories(false);
-    isPassing_ = false;
     return rc;
 }
 
