@@ -348,8 +348,8 @@ std::u16string mxQuotePath(std::u16string_view path) {
     std::u16string pattern;
     for (std::size_t at = 0; at < path.size(); ++at) {
         const char16_t unit = path[at];
-        const bool anyDirs = unit == u'.' && at > 0 && path[at - 1] == u'\\' && path.substr(at, 3) == u"...";
-        const bool special = anyDirs || unit == u'*' || unit == u'?' || unit == u'[';
+        const bool dots = path.substr(at, 3) == u"...";
+        const bool special = dots || unit == u'*' || unit == u'?' || unit == u'[';
         pattern += special ? std::u16string{u'[', unit, u']'} : std::u16string(1, unit);
     }
     return pattern;

@@ -269,7 +269,8 @@ TEST_F(Patterns, findDirectoriesOnTheWay) {
 }
 
 TEST_F(Patterns, ofQuotedPathsMatchNothingElse) {
-    for (const char16_t* path : {u"C:\\home\\a [b]", u"C:\\[x", u"C:\\a]", u"C:\\...\\x", u"C:\\what?*"}) {
+    for (const char16_t* path :
+         {u"C:\\home\\a [b]", u"C:\\[x", u"C:\\a]", u"C:\\...\\x", u"C:\\what?*", u"C:\\wait...\\a....b"}) {
         mxCompiledPattern pattern;
         ASSERT_EQ(mxCompile(mxQuotePath(path), pattern), rc::success) << toUtf8(path);
         EXPECT_TRUE(mxMatch(pattern, path, MatchCase::exact)) << toUtf8(path);
