@@ -28,9 +28,12 @@ fileSpec_t named(const fileSpec_t& fileSpace, std::u16string_view hl, std::u16st
     return spec;
 }
 
+// Without a date, so that the next one is a version of it; incremental ones stand side by side.
 fileSpec_t leaderOf(const fileSpec_t& fileSpace, const vssCompInfo& component, bool ofAnyDate = false) {
-    const VssObjectNames names = vssBuildHLLLNames(
-        {component, component.usage == VSS_UT_BOOTABLESYSTEMSTATE, component.ancestryLevel == 1, ofAnyDate});
+    const VssObjectNames names = vssBuildHLLLNames({.component = component,
+                                                    .ofWriter = component.usage == VSS_UT_BOOTABLESYSTEMSTATE,
+                                                    .blankDate = true,
+                                                    .toExpire = ofAnyDate});
     return named(fileSpace, names.hl, names.ll);
 }
 
