@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/files/whole_file.h"
 #include "base/messages/message_repository.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
@@ -161,6 +162,10 @@ void removeOthers(const std::u16string& folder, const std::string& version) {
     }
 }
 
+std::string textOfScript(const std::string& version, const std::string& loader) {
+    return formatNarrow(script, version, loader, version, loader, version);
+}
+
 }  // namespace
 
 Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder) {
@@ -175,8 +180,7 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     const std::u16string programs = folder + u'\\' + toUtf16(version);
     if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
     if (rc.ok())
-        rc = replaceFile(folder + u'\\' + toUtf16(scriptName),
-                         formatNarrow(script, version, loader, version, loader, version));
+        rc = replaceFile(folder + u'\\' + toUtf16(scriptName), textOfScript(version, loader));
     if (rc.ok()) removeOthers(folder, version);
     return rc;
 }
@@ -196,6 +200,27 @@ bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node) {
     std::error_code failed;
     const std::filesystem::space_info room = std::filesystem::space(typedPathOf(store), failed);
     return !failed && room.available / shareOfRoom > size;
+}
+
+std::vector<std::string> exchangedRecoveryClients(std::u16string_view store) {
+    std::vector<std::string> exchanged;
+    std::vector<Piece> pieces;
+    std::string loader, version;
+    if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed()) return exchanged;
+    const std::u16string rescue = std::u16string(store) + u"\\rescue\\";
+    std::error_code ignored;
+    for (const std::string& machine : namesIn(typedPathOf(rescue), ignored)) {
+        std::u16string folder = rescue;
+        appendWindowsName(folder, machine);
+        const std::u16string programs = folder + u'\\' + toUtf16(version);
+        std::string begins;
+        if (!psFileExists(programs)) continue;  // of another computer, or version: nothing here tells
+        if (!isWhole(programs, pieces) ||
+            psReadWholeFile(folder + u'\\' + toUtf16(scriptName), begins).failed() ||
+            begins != textOfScript(version, loader))
+            exchanged.push_back(typedPathOf(folder));
+    }
+    return exchanged;
 }
 
 }  // namespace zar

@@ -9,6 +9,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 
@@ -19,5 +20,8 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
 
 // Whether it is of another version, or missing where it would take little of the room that backups need.
 bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node);
+
+// Folders whose programs should be those of this computer, and are others.
+std::vector<std::string> exchangedRecoveryClients(std::u16string_view store);
 
 }  // namespace zar

@@ -28,6 +28,7 @@
 #include "storage/containers/store_repair.h"
 #include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
+#include "sysstate/recovery_client.h"
 
 namespace zar {
 namespace {
@@ -136,6 +137,16 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     return {};
 }
 
+// Somebody who had the disk wants them to run as root one day.
+void checkRecoveryClients(Console& console, std::u16string_view store) {
+    for (const std::string& folder : exchangedRecoveryClients(store)) {
+        console.complain("The programs in " + folder +
+                         " are not those that this computer has put there: somebody may have exchanged them. "
+                         "Remove that folder, and run nothing in it; the next backup makes it anew.");
+        endWithAtLeast(8);
+    }
+}
+
 }  // namespace
 
 Rc check(Client&, Console& console, const CommandLine& line) {
@@ -179,6 +190,7 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     console.noteStore(shown);
     if (repairs)
         if (const Rc rc = repair(server, console, shown); rc.failed()) return rc;
+    if (!line.options.has(u"QUICK")) checkRecoveryClients(console, folder);
     return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty());
 }
 
