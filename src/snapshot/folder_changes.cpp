@@ -81,7 +81,7 @@ bool FolderChanges::fillLog(const std::string& snapshot) {
             at = end;
         }
         if (path.empty()) path = u"\\";  // the root of the file space
-        if (log_->snapdiffDBAddEntry(path, entryOf(one)).failed()) return false;
+        if (log_->snapdiffDBAddEntry(path, entryOf(one), u'\\', true).failed()) return false;
     }
     return true;
 }
