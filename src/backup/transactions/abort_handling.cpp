@@ -288,6 +288,7 @@ bool CancelPendingRestart(SessionObject& session, const fileSpec_t& backedUp) {
         if (rc != rc::finished) return false;
     }
     const auto contains = [](std::u16string_view directory, std::u16string_view path) {
+        if (directory == u"\\") return true;  // the root of the file space
         return path.starts_with(directory) &&
                (path.size() == directory.size() || path[directory.size()] == u'\\');
     };
