@@ -581,9 +581,8 @@ static std::string withHome(std::string_view typed) {
 
 static std::u16string pathBy(std::u16string (*follow)(std::u16string_view), std::string_view typed) {
     const bool literal = optGetCurrentOptions()->wildcardsAreLiteral;
-    if (std::u16string path = pathInFileSpace(typed); !path.empty())
-        return literal ? withoutPatterns(std::move(path)) : path;
-    std::u16string path = windowsPathOf(withHome(typed));
+    std::u16string path = pathInFileSpace(typed);
+    if (path.empty()) path = windowsPathOf(withHome(typed));
     if (literal) path = withoutPatterns(std::move(path));
     // Otherwise they are patterns.
     for (char16_t& unit : path)

@@ -167,13 +167,13 @@ Rc psSetUncFileSpaceName(fileSpec_t& spec) {
 }
 
 Rc psGetFsNameForDrive(std::u16string_view drive, std::u16string& fsName) {
+    drive = drive.substr(0, drive.find_last_not_of(u'\\') + 1);  // folders are typed with and without one
     if (!isDrivePath(drive)) {
         const auto parts = splitUncName(drive);
         if (!parts || parts->share.empty()) return rc::optionInvalid;
         return psGetUncName(drive, fsName);
     }
-    std::u16string_view path = drive.substr(2);
-    if (path == u"\\") path = {};  // what "/" becomes
+    const std::u16string_view path = drive.substr(2);
     if (!path.empty() && path[0] != u'\\') return rc::optionInvalid;
     const UINT type = GetDriveTypeW(driveRoot(drive).c_str());
     if (type == DRIVE_FIXED) {

@@ -87,6 +87,8 @@ TEST(UncNames, fileSpacesOfTypedDrives) {
         {u"C:", u"\\\\pc1\\c$", {}},
         {u"c:\\", u"\\\\pc1\\c$", {}},
         {u"C:\\Data", u"\\\\pc1\\c$\\Data", {}},
+        {u"C:\\Data\\", u"\\\\pc1\\c$\\Data", {}},
+        {u"\\\\host\\share\\", u"\\\\host\\share", {}},
         {u"q:", u"Q:", {}},  // no such drive
         {u"C:data", u"", rc::optionInvalid},
         {u"\\\\host\\share", u"\\\\host\\share", {}},
