@@ -179,8 +179,7 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     if (rc.failed()) return rc;
     const std::u16string programs = folder + u'\\' + toUtf16(version);
     if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
-    if (rc.ok())
-        rc = replaceFile(folder + u'\\' + toUtf16(scriptName), textOfScript(version, loader));
+    if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), textOfScript(version, loader));
     if (rc.ok()) removeOthers(folder, version);
     return rc;
 }
