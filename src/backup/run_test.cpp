@@ -15,6 +15,7 @@
 #include "backup/codes.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/test_trees.h"
@@ -24,7 +25,10 @@
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "settings/client_options.h"
+#include "settings/current_options.h"
+#include "status/tasklet_messages.h"
 #include "wire/backup_verbs.h"
+#include "wire/codes.h"
 #include "wire/dedup_verbs.h"
 
 namespace zar {
@@ -349,6 +353,35 @@ TEST_F(BackupRun, losesOnlyWhatTheServerRefuses) {
         EXPECT_EQ(server.committed.size(), c.committed);
         EXPECT_EQ(total.objectsFailed, 50 - c.committed);
     }
+}
+
+struct Skipper : QzcStatusOutput {
+    Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
+        if (message.wantsAnswer) message.answer = answer::skipAll;
+        return {};
+    }
+};
+
+// Who doesn't mount its volume.
+TEST_F(BackupRun, skipsOnlyWhatNeedsAVolume) {
+    clientOptions options = server.peer.options();
+    options.tapePrompt = true;
+    OptionSet set(options);
+    const Present<OptionSet> present(set);
+    server.vote = [&](const std::vector<std::string>& names) {
+        return std::ranges::count(names, "1-20") > 0 ? abortReason::mountNeeded : std::uint16_t{0};
+    };
+    Skipper output;
+    Objects objects(50);
+    kinds.kinds[requestType] = &objects;
+    QzcBackupController controller;
+    controller.bacSetStatusOutput(&output, {false, false});
+    ASSERT_EQ(controller.bacInit(settings()), Rc());
+    baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
+    ASSERT_EQ(controller.bacRequestHandler(spec), Rc());
+    controller.bacSetAllRequestsIn();
+    EXPECT_EQ(controller.bacWaitTillComplete(false), Rc());
+    EXPECT_EQ(server.committed.size(), 49U);
 }
 
 // Two requests may find that the same object is gone.

@@ -144,7 +144,7 @@ Rc waitForVolumeOf(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
     if (answer.failed()) return stopWith(item, answer);
     item.status = {};
     item.mountWait = 2;
-    item.state.sendAgain();
+    item.state.sendAlone();
     return {};
 }
 
@@ -271,7 +271,9 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
             sendWholeFile(item, reason);
             return {};
         case OnAbort::mountVolume:
-            return waitForVolumeOf(ctx, item, *spec.funcSpec);
+            if (objects <= 1) return waitForVolumeOf(ctx, item, *spec.funcSpec);
+            item.state.sendAlone();  // the others may need no volume
+            return {};
     }
     return {};
 }
