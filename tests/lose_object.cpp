@@ -14,7 +14,7 @@ int main(int count, char** words) {
     if (count < 2) return 2;
     const std::string_view first = words[1], from = "-from=";
     const auto number = [](const char* word) { return std::strtoull(word, nullptr, 10); };
-    constexpr Command losing{"lose", "", "", "", nullptr};
+    constexpr Command losing{"lose", "", optionIn::checkVm, "", nullptr};
     CommandLine line = readCommandLine({"check", "vm"});
     line.command = &losing;
     Console console;

@@ -135,7 +135,7 @@ Rc save(const std::shared_ptr<SessionObject>& session, std::vector<std::string> 
 }
 
 int run(const std::vector<std::string>& arguments) {
-    constexpr Command saving{"save", "", "", "", nullptr};
+    constexpr Command saving{"save", "", optionIn::backupVm, "", nullptr};
     CommandLine line = readCommandLine({"backup", "vm"});
     line.command = &saving;
     std::vector<std::string> words;

@@ -191,7 +191,7 @@ private:
     }
 
     AgentStatus begin(const std::vector<std::string>& arguments, CommandLine& line) {
-        constexpr Command showing{"mount", "", "FROMNODE", "", nullptr, true};
+        constexpr Command showing{"mount", "", optionIn::queryVmBackup, "", nullptr, true};
         std::vector<std::string> words = {"query", "vmbackup"};
         words.insert(words.end(), order_.settings.begin(), order_.settings.end());
         line = readCommandLine(words);
@@ -413,7 +413,7 @@ AgentStatus view() {
 AgentStatus again(const std::vector<std::string>& arguments) {
     Console console;
     Client client(console);
-    constexpr Command showing{"mount", "", "", "", nullptr, true};
+    constexpr Command showing{"mount", "", optionIn::queryVmBackup, "", nullptr, true};
     CommandLine line = readCommandLine({"query", "vmbackup"});
     line.command = &showing;
     if (client.start(line, arguments).failed()) return mountFailed;
