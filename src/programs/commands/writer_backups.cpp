@@ -74,8 +74,8 @@ std::optional<VssBackupType> typeIn(const CommandOptions& options) {
     return std::nullopt;
 }
 
-// Null for a word that is none.
-const BackupDest* destinationIn(const CommandOptions& options) {
+// Null for a word that is none, which was told.
+const BackupDest* destinationIn(Console& console, const CommandOptions& options) {
     struct Row {
         std::string_view word;
         BackupDest destination;
@@ -87,7 +87,9 @@ const BackupDest* destinationIn(const CommandOptions& options) {
     const std::string typed = options.value(u"BACKUPDESTINATION");
     const auto row =
         std::ranges::find_if(rows, [&](const Row& one) { return StriCmp(one.word, typed) == 0; });
-    return row == std::end(rows) ? nullptr : &row->destination;
+    if (row != std::end(rows)) return &row->destination;
+    console.fail("-backupdestination is server, local or both.");
+    return nullptr;
 }
 
 void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest destination) {
@@ -108,8 +110,10 @@ bool isInMachine(const VssStoredBackup& backup) {
 }
 
 // What the operands and options mean.
-Rc findBackups(const std::shared_ptr<SessionObject>& session, const CommandLine& line,
+Rc findBackups(Console& console, const std::shared_ptr<SessionObject>& session, const CommandLine& line,
                std::span<const std::string> operands, bool inactive, std::vector<VssStoredBackup>& found) {
+    const BackupDest* const wanted = destinationIn(console, line.options);
+    if (!wanted) return rc::invalidParameter;
     VssQuery query{.inactive = inactive};
     if (!operands.empty()) query.writer = writerNamed(operands[0]);
     if (operands.size() > 1) query.component = toUtf16(operands[1]);
@@ -119,9 +123,8 @@ Rc findBackups(const std::shared_ptr<SessionObject>& session, const CommandLine&
         if (const Rc rc = vssQueryBackup(*session, query, found); rc.failed()) return rc;
     }
     if (const Rc rc = vmQueryDatabases(session, query, found); rc.failed()) return rc;
-    if (line.options.has(u"BACKUPDESTINATION"))
-        if (const BackupDest* const wanted = destinationIn(line.options))
-            std::erase_if(found, [&](const auto& one) { return one.component.backupDest != *wanted; });
+    if (line.options.has(u"BACKUPDESTINATION") && *wanted != BackupDest::both)
+        std::erase_if(found, [&](const auto& one) { return one.component.backupDest != *wanted; });
     return {};
 }
 
@@ -418,8 +421,8 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<VssStoredBackup> backups;
-    if (const Rc rc =
-            findBackups(session, line, withDriveNamed(line.operands), line.options.has(u"INACTIVE"), backups);
+    if (const Rc rc = findBackups(console, session, line, withDriveNamed(line.operands),
+                                  line.options.has(u"INACTIVE"), backups);
         rc.failed())
         return rc;
     if (line.options.pitDate) keepNewest(backups);
@@ -470,7 +473,8 @@ Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line)
         return rc::invalidParameter;
     }
     std::vector<VssStoredBackup> backups;
-    if (const Rc rc = findBackups(session, line, withDriveNamed(line.operands), !onlyActive, backups);
+    if (const Rc rc =
+            findBackups(console, session, line, withDriveNamed(line.operands), !onlyActive, backups);
         rc.failed())
         return rc;
     std::erase_if(backups, [&](const VssStoredBackup& one) {
@@ -534,7 +538,8 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     // A place is compared with where the files were, whatever it was called.
     const std::span<const std::string> named(operands.data(),
                                              component.starts_with('/') ? 1 : operands.size());
-    if (const Rc rc = findBackups(session, line, named, line.options.has(u"INACTIVE"), backups); rc.failed())
+    if (const Rc rc = findBackups(console, session, line, named, line.options.has(u"INACTIVE"), backups);
+        rc.failed())
         return rc;
     const auto inMachines = std::ranges::stable_partition(backups, std::not_fn(isInMachine));
     if (inMachines.begin() == backups.begin() && !inMachines.empty() && !component.starts_with('/'))
@@ -579,11 +584,8 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         console.fail("-backuptype is full, incremental, differential or copy.");
         return rc::invalidParameter;
     }
-    const BackupDest* const destination = destinationIn(line.options);
-    if (!destination) {
-        console.fail("-backupdestination is server, local or both.");
-        return rc::invalidParameter;
-    }
+    const BackupDest* const destination = destinationIn(console, line.options);
+    if (!destination) return rc::invalidParameter;
     endKilledRestores(console);
     const std::u16string writer = writerNamed(line.operands[0]);
     if (writer == writerName::fileSystem && *destination != BackupDest::server) {
