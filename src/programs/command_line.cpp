@@ -129,6 +129,13 @@ DateParse readDay(std::string_view typed, dsDate& day, std::vector<std::string>&
     return DateParse::valid;
 }
 
+// As lists show it, whatever TIMEFORMAT says.
+DateParse readTime(std::string_view typed, dsDate& time) {
+    for (const char* format : {"%H:%M:%S", "%I:%M:%S%p", "%p%I:%M:%S", "%H,%M,%S", "%H.%M.%S"})
+        if (timeParseFormat(typed, format, time) == DateParse::valid) return DateParse::valid;
+    return DateParse::invalid;
+}
+
 std::vector<std::string_view> wordsOf(std::string_view text) {
     std::vector<std::string_view> words;
     while (!text.empty()) {
@@ -210,7 +217,7 @@ private:
             return std::nullopt;
         }
         std::vector<std::string> days;
-        const DateParse parsed = kind == Kind::day ? readDay(value, given, days) : timeParse(value, given);
+        const DateParse parsed = kind == Kind::day ? readDay(value, given, days) : readTime(value, given);
         if (days.empty() && parsed == DateParse::valid) return given;
         const std::string option = "-" + typed_[name];
         line_.problem =

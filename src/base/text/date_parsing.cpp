@@ -91,7 +91,6 @@ DateParse dateParseFormat(std::string_view text, std::string_view format, dsDate
 }
 
 DateParse timeParseFormat(std::string_view text, std::string_view format, dsDate& date) {
-    const NationalFormats& formats = nationalFormats();
     char separator;
     std::string order = conversions(format, 4, separator);
     const std::size_t wordAt = order.find('p');
@@ -105,8 +104,8 @@ DateParse timeParseFormat(std::string_view text, std::string_view format, dsDate
         while (length < text.size() && !isAsciiDigit(text[length]) && !CharIsSpace(text[length])) ++length;
         const std::string_view word = text.substr(0, length);
         text.remove_prefix(length);
-        if (!word.empty() && StriCmp(word, formats.amWord) == 0) return false;
-        if (!word.empty() && StriCmp(word, formats.pmWord) == 0) return true;
+        if (StriCmp(word, "AM") == 0) return false;
+        if (StriCmp(word, "PM") == 0) return true;
         return std::nullopt;
     };
     // People type the word where the format shows it, or behind the time.
