@@ -263,7 +263,11 @@ private:
     // Byte for byte, so that the machine's own host takes it back.
     Rc SendConfig() {
         for (const std::u16string& path : {machine_.configFilePath, machine_.ConfigVMRSFilePath}) {
-            if (path.empty() || !psFileExists(path)) continue;
+            if (path.empty()) continue;
+            if (!psFileExists(path)) {
+                if (path == machine_.configFilePath) return rc::snapshotLater;  // it was there just now
+                continue;
+            }
             const VmObjectName name{backup_.fsName, backup_.snapshot.hl(), path.substr(path.rfind(u'\\'))};
             const VmObjectName group{backup_.fsName, backup_.snapshot.hl(), u'\\' + backup_.vmName};
             std::uint64_t size = 0;

@@ -215,7 +215,9 @@ Rc Selection::selectByNames() {
         eachWord(word, betweenNames_, [&](std::u16string_view name) {
             if (result.failed()) return;
             const bool isMinus = name.front() == u'-';
-            result = selectName(isMinus ? name.substr(1) : name, excluded || isMinus);
+            if (isMinus) name = trimmed(name.substr(1));
+            // Without a name it would be all that have no address.
+            if (!name.empty()) result = selectName(name, excluded || isMinus);
         });
     });
     return result;

@@ -80,6 +80,7 @@ TEST_F(Selecting, takesTheWordsOfTheOptions) {
         {u"Anna's PC;web1", "web1 Anna's PC! "},
         {u"none*", ""},
         {u"-vm=nobody", ""},
+        {u"all-vm;-;- mail", "web1 web2 scratch "},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(names(c.text), c.names) << toUtf8(c.text);
