@@ -459,7 +459,7 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 
 // All versions, or those that -deltype and the date choose.
 Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) {
+    if (line.operands.empty() || line.operands.size() > 2) {
         console.fail("Which writer? 'zarc query writerbackup' lists what there is.");
         return rc::invalidParameter;
     }
