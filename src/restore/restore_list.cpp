@@ -84,10 +84,12 @@ void MakeUnique(Objects entries, const ByName& order, bool directoriesOnly,
     for (Object* entry : entries) {
         if (previous && order.names(*previous, *entry) != 0) kept = nullptr;
         previous = entry;
-        if (kept && (!directoriesOnly || entry->isDirectory || entry->versId == kept->versId))
+        if (kept && (!directoriesOnly || entry->isDirectory || entry->versId == kept->versId)) {
             entry->ignore = true;
-        else if (!kept && (!entry->ignore || unwanted == Unwanted::decide))
+            entry->onlyDated = false;
+        } else if (!kept && (!entry->ignore || unwanted == Unwanted::decide)) {
             kept = entry;
+        }
     }
 }
 
