@@ -62,6 +62,42 @@ std::string describeDevice(const std::string& path) {
                               : " with other data");
 }
 
+// What a person may say for this one or for all that come.
+struct Answers {
+    Rc yes, all, no, none;
+};
+
+Rc askForAll(Console& console, const std::string& question, const Answers& answers) {
+    while (true) {
+        const std::optional<std::string> answer = console.ask(question + " (yes, no, all, none, quit)");
+        if (!answer) return rc::abortedByUser;
+        switch (answer->empty() ? 0 : (*answer)[0]) {
+            case 'y':
+                return answers.yes;
+            case 'a':
+                return answers.all;
+            case 'q':
+                return rc::abortedByUser;
+            case 'n':
+                return *answer == "none" ? answers.none : answers.no;
+            default:
+                break;
+        }
+    }
+}
+
+Rc answerWait(Console& console, const QzcTaskletMsgWait& question) {
+    if (!console.isAttended()) return answer::askForVolume;  // which waits
+    const std::string volume = toUtf8(question.volumes[1]);
+    return askForAll(console,
+                     formatNarrow("%s needs a volume%s that the server has to mount first. Wait for it?",
+                                  shownPath(question.names), volume.empty() ? volume : " (" + volume + ")"),
+                     {.yes = answer::askForVolume,
+                      .all = answer::waitForVolume,
+                      .no = answer::skipObject,
+                      .none = answer::skipAll});
+}
+
 }  // namespace
 
 Detail wantedDetail() {
@@ -260,31 +296,18 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
         console_.noteLeftOut();
         return answer::noToAll;
     }
-    while (true) {
-        const std::string here =
-            formatNarrow("%s, %s", dateToString(question.localDate), shownSize(question.localSize));
-        const std::optional<std::string> answer = console_.ask(formatNarrow(
-            !device.empty() ? "All that is on %s will be lost: %s. The image is of %s, %s. Go on?%s"
-            : looksSame
-                ? "%s has changed since the backup, but for its date and size: here %s; in the backup "
-                  "%s, %s. Replace it?%s"
-                : "%s exists: here %s; in the backup %s, %s. Replace it?%s",
-            name, device.empty() ? here : device, dateToString(question.serverDate),
-            shownSize(question.serverSize), " (yes, no, all, none, quit)"));
-        if (!answer) return rc::abortedByUser;
-        switch (answer->empty() ? 0 : (*answer)[0]) {
-            case 'y':
-                return answer::replace;
-            case 'a':
-                return answer::yesToAll;
-            case 'q':
-                return rc::abortedByUser;
-            case 'n':
-                return *answer == "none" ? answer::noToAll : answer::skipThis;
-            default:
-                break;
-        }
-    }
+    const std::string here =
+        formatNarrow("%s, %s", dateToString(question.localDate), shownSize(question.localSize));
+    return askForAll(
+        console_,
+        formatNarrow(!device.empty() ? "All that is on %s will be lost: %s. The image is of %s, %s. Go on?"
+                     : looksSame
+                         ? "%s has changed since the backup, but for its date and size: here %s; in the "
+                           "backup %s, %s. Replace it?"
+                         : "%s exists: here %s; in the backup %s, %s. Replace it?",
+                     name, device.empty() ? here : device, dateToString(question.serverDate),
+                     shownSize(question.serverSize)),
+        {.yes = answer::replace, .all = answer::yesToAll, .no = answer::skipThis, .none = answer::noToAll});
 }
 
 Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
@@ -395,6 +418,11 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
         case TaskletMsgId::accessDenied:
             if (message.wantsAnswer)
                 message.answer = answerDenied(static_cast<const QzcTaskletMsgFileError&>(message));
+            break;
+        case TaskletMsgId::wait:
+        case TaskletMsgId::restoreWait:
+            if (message.wantsAnswer)
+                message.answer = answerWait(console_, static_cast<const QzcTaskletMsgWait&>(message));
             break;
         case TaskletMsgId::wrongKey:
             if (noKey_) break;
