@@ -91,6 +91,13 @@ std::string deniedText(const std::string& path) {
     return locked.empty() ? "It belongs to " + ownerOf(path) + "." : unlockText(locked);
 }
 
+// The file that keeps a folder from being made below it; mostly there is none.
+std::string fileAbove(std::filesystem::path path) {
+    std::error_code ignored;
+    while (path.has_relative_path() && !std::filesystem::exists(path, ignored)) path = path.parent_path();
+    return std::filesystem::is_directory(path, ignored) ? std::string() : path.string();
+}
+
 }  // namespace
 
 std::string shownPath(const ObjectNames& names) {
@@ -133,6 +140,9 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
         return "This list has a zero behind each name. It needs one name a line: find -print, not -print0.";
     if (rc == rc::dbDownlevel)
         return "A newer version of this program has written what is there. Update this one.";
+    if (rc == rc::folderNotMade)
+        if (const std::string file = fileAbove(path); !file.empty())
+            return failureText(rc::notDirectory, file, issue);
     const MessageNumber message = QzcRCMap::ccMap(rc);
     std::string text =
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");
