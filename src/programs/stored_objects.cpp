@@ -165,6 +165,12 @@ std::u16string withNamesThatAreThere(std::u16string path, const IsThere& isThere
     return path;
 }
 
+std::u16string withFoldersThatAreHere(std::u16string path) {
+    const std::size_t last = path.rfind(u'\\');
+    return last == path.npos ? path
+                             : withNamesThatAreThere(path.substr(0, last), psFileExists) + path.substr(last);
+}
+
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
                               std::u16string path, const StoredQuestion& question) {
     const bool isOfHere = !question.set && question.node.empty() && !path.starts_with(u'{');

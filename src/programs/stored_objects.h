@@ -51,6 +51,8 @@ Rc findNamed(SessionObject& session, const fileSpec_t& named, const StoredQuesti
 // In a path as pathAtNode has it, a name with "*" or "?" that `isThere` knows is no pattern.
 using IsThere = std::function<bool(const std::u16string& path)>;
 std::u16string withNamesThatAreThere(std::u16string path, const IsThere& isThere);
+// The same for folders on disk: of a path to read only the last name may be a pattern.
+std::u16string withFoldersThatAreHere(std::u16string path);
 
 // The same for all that is here or was ever stored. What the pattern would fit as well is told.
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,

@@ -14,6 +14,7 @@
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "programs/run_output.h"
+#include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -38,7 +39,8 @@ std::uint64_t filesBelow(const CommandLine& line) {
             count += size.files;
     };
     for (const std::string& typed : line.operands) {
-        const std::u16string path = changedPath(typed), exact = withoutPatterns(path);
+        const std::u16string path = withFoldersThatAreHere(changedPath(typed)),
+                             exact = withoutPatterns(path);
         const std::size_t last = path.rfind(u'\\');
         const DWORD attributes = GetFileAttributesW(exact.c_str());
         if (attributes != INVALID_FILE_ATTRIBUTES) {

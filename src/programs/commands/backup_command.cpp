@@ -138,8 +138,8 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
     const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
     const Subdirectories below = decided && options->subdir ? Subdirectories::yes : Subdirectories::no;
     std::vector<std::u16string> meant;
-    for (const std::u16string& path : typed) {
-        const std::u16string exact = withoutPatterns(path);
+    for (const std::u16string& each : typed) {
+        const std::u16string path = withFoldersThatAreHere(each), exact = withoutPatterns(path);
         const std::size_t last = path.rfind(u'\\');
         const std::u16string_view folder = std::u16string_view(path).substr(0, last);
         std::vector<FoundEntry> found;
