@@ -182,7 +182,7 @@ public:
     Rc saveBackupDocument();  // after the snapshot
     // Tells people and programs which files make up a component.
     Rc saveAuditList(const vssCompInfo& component);
-    // Those of the last backups stay here; the server has them all.
+    // Those of the last backups stay here, and those that lead to a snapshot; the server has them all.
     void forgetOldDocuments();
     Rc WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume);
     // That a backup has left on this machine, as its volume map says; empty without one.

@@ -28,6 +28,7 @@
 #include "system/paths/file_removal.h"
 #include "system/volumes/vss_staging.h"
 #include "vss/codes.h"
+#include "vss/kept_components.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 
@@ -257,7 +258,14 @@ void VssRequestor::forgetOldDocuments() {
         return name.size() != 14 || StrSpn(name, u"0123456789") != name.size();
     });
     std::ranges::sort(found, {}, &FoundEntry::path);
-    for (std::size_t i = 0; i + kept < found.size(); ++i) static_cast<void>(psFileRemoveDirEx(found[i].path));
+    KeptComponents versions;
+    for (std::size_t i = 0; i + kept < found.size(); ++i) {
+        VssRequestor old;
+        old.stagingDir_ = GetStagingDir();
+        const std::u16string_view date = std::u16string_view(found[i].path).substr(found[i].path.size() - 14);
+        const bool isKnown = old.SetTimestampFromString(date).ok() && !old.snapshotSet().empty();
+        if (!isKnown || !versions.has(old)) static_cast<void>(psFileRemoveDirEx(found[i].path));
+    }
 }
 
 Rc VssRequestor::SaveWriterXML(RegisteredWriter& writer) {

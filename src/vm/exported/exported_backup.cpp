@@ -269,6 +269,11 @@ private:
                 continue;
             }
             const VmObjectName name{backup_.fsName, backup_.snapshot.hl(), path.substr(path.rfind(u'\\'))};
+            std::uint64_t length = 0;
+            if (psFileGetFileSize(path, length).ok() && length == 0) {
+                (void)tell(VmMessageKind::error, 24781, backup_.vmName, name.ll.substr(1));
+                return rc::vmBackupFailed;
+            }
             const VmObjectName group{backup_.fsName, backup_.snapshot.hl(), u'\\' + backup_.vmName};
             std::uint64_t size = 0;
             if (const Rc rc = VmSendViaFileAndUpdateFinalStats(backup_,

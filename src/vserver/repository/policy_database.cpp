@@ -48,7 +48,7 @@ std::uint32_t nextNumber(LqCounters& counters, LqEntry kind) {
     return number;
 }
 
-const PolicyEntry* defaultClassIn(const std::vector<PolicyEntry>& entries, const PolicyEntry& set) {
+const PolicyEntry* defaultClassIn(std::span<const PolicyEntry> entries, const PolicyEntry& set) {
     const PolicyEntry* found = nullptr;
     for (const PolicyEntry& entry : entries)
         if (entry.kind == LqEntry::mgmtClass && entry.values.isDefault != 0 &&
@@ -59,7 +59,7 @@ const PolicyEntry* defaultClassIn(const std::vector<PolicyEntry>& entries, const
 
 }  // namespace
 
-const PolicyEntry* activePolicySet(const std::vector<PolicyEntry>& entries, std::u16string_view domain) {
+const PolicyEntry* activePolicySet(std::span<const PolicyEntry> entries, std::u16string_view domain) {
     const PolicyEntry *last = nullptr, *lastWithDefault = nullptr;
     for (const PolicyEntry& entry : entries) {
         if (entry.kind != LqEntry::policySet || entry.names.domain != domain || entry.values.active == 0)

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -49,7 +50,7 @@ struct PolicyEntry {
 
 // The last one that is active; one that says what belongs to no class by name comes before all others. Null
 // when the domain has none.
-const PolicyEntry* activePolicySet(const std::vector<PolicyEntry>& entries, std::u16string_view domain);
+const PolicyEntry* activePolicySet(std::span<const PolicyEntry> entries, std::u16string_view domain);
 // Empty without one.
 std::u16string defaultClassOf(const std::vector<PolicyEntry>& entries, std::u16string_view domain);
 

@@ -48,8 +48,10 @@ Rc QzcPolicyEnforcer::enforce(const LqObjectName& name) {
     if (versions.empty() || isGrouped(versions.back())) return {};
     std::erase_if(versions, isGrouped);  // those go with their groups
     const LqObject& newest = versions.back().object;
+    const PolicyEntry* const active = activePolicySet(policy_, newest.domain.text);
     const auto group = std::ranges::find_if(policy_, [&](const PolicyEntry& entry) {
-        return entry.kind == LqEntry::copyGroup && entry.names.domain == newest.domain.text &&
+        return active && entry.kind == LqEntry::copyGroup && entry.names.domain == newest.domain.text &&
+               entry.names.policySet == active->names.policySet &&
                entry.names.mgmtClass == newest.mgmtClass.text &&
                entry.names.copyGroup == newest.copyGroup.text;
     });

@@ -213,6 +213,9 @@ TEST_F(RepositoryDatabases, anEmptyPolicySetTakesNoBackupsAway) {
 TEST_F(RepositoryDatabases, keepsAsManyVersionsAsTheCopyGroupSays) {
     ASSERT_EQ(say("*JQT* define mgmtclass standard standard gold"), 0);
     ASSERT_EQ(say("*JQT* define copygroup standard standard gold standard vere=0 vere=abc vere=4"), 0);
+    // What clients don't hear of takes nothing away: a set without a default class, first by its name.
+    ASSERT_EQ(say("*JQT* define policyset standard another"), 0);
+    ASSERT_EQ(say("*JQT* define copygroup standard another gold standard vere=1"), 0);
     std::set<std::uint64_t> stored;
     const std::uint64_t leader = insert(u"leader", 0, true);
     insert(u"standard", leader);
