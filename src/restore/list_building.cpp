@@ -71,6 +71,7 @@ private:
 
     enum class Existing : bool { skip, add };
     Rc addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing);
+    Rc askVersions(std::u16string_view hl, std::u16string_view ll, const RestoreKind::Take& take);
     Rc keepDateOfCopy(std::u16string_view hl, std::u16string_view ll);
     Rc addNearestVersion(std::u16string_view hl, std::u16string_view ll, const RestoredName& place);
     Rc addPath(Existing existing);
@@ -231,6 +232,21 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
     return rc;
 }
 
+// All that the server has of a folder; nothing is no failure.
+Rc ListBuilder::askVersions(std::u16string_view hl, std::u16string_view ll, const RestoreKind::Take& take) {
+    fileSpec_t folder = spec_.srcFileSpec;
+    folder.hl = hl;
+    folder.ll = ll;
+    std::size_t unreadable = 0;
+    const BackupQuery question{.spec = folder,
+                               .objType = ObjType::directory,
+                               .node = spec_.nodeName,
+                               .owner = spec_.ownerName,
+                               .objState = ObjState::any,
+                               .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0};
+    return nothingFoundIsFine(kindOf(spec_)->query(restObj_, spec_, question, take, unreadable));
+}
+
 // The destination may be a copy of the folder that something comes from: then it has its date, and keeps it.
 Rc ListBuilder::keepDateOfCopy(std::u16string_view hl, std::u16string_view ll) {
     const std::u16string folder = std::u16string(hl).append(ll);
@@ -243,9 +259,6 @@ Rc ListBuilder::keepDateOfCopy(std::u16string_view hl, std::u16string_view ll) {
     attrib_t local;
     if (copyLl.empty() || fioGetAttrib(destinationSpec(spec_, copyHl, copyLl), local).failed())
         return rc::finished;
-    fileSpec_t asked = spec_.srcFileSpec;
-    asked.hl = hl;
-    asked.ll = ll;
     std::optional<BackupObject> copied;
     const auto choose = [&](BackupObject& version) {
         const bool isOfItsDate =
@@ -254,15 +267,7 @@ Rc ListBuilder::keepDateOfCopy(std::u16string_view hl, std::u16string_view ll) {
             copied = version;
         return Rc();
     };
-    std::size_t unreadable = 0;
-    const BackupQuery question{.spec = asked,
-                               .objType = ObjType::directory,
-                               .node = spec_.nodeName,
-                               .owner = spec_.ownerName,
-                               .objState = ObjState::any,
-                               .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0};
-    const Rc rc = kindOf(spec_)->query(restObj_, spec_, question, choose, unreadable);
-    if (nothingFoundIsFine(rc).failed()) return rc;
+    if (const Rc rc = askVersions(hl, ll, choose); rc.failed()) return rc;
     if (!copied) return rc::finished;
     restListEntry entry = choice_.entryOf(*copied);
     entry.destHl = copyHl;
@@ -275,9 +280,6 @@ Rc ListBuilder::keepDateOfCopy(std::u16string_view hl, std::u16string_view ll) {
 // told by the version nearest to the wanted moment.
 Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll, const RestoredName& place) {
     if (restObj_.rpType != RestoreMode::restore || spec_.func != RestoreFunc::restore) return {};
-    fileSpec_t folder = spec_.srcFileSpec;
-    folder.hl = hl;
-    folder.ll = ll;
     std::optional<BackupObject> nearest;
     const auto distance = [&](const BackupObject& version) {
         return std::abs(dateToTime(version.record.insDate) - dateToTime(*spec_.pitDate));
@@ -292,15 +294,7 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
         if (!version.isDefunct && (!nearest || isNearer(version))) nearest = version;
         return Rc();
     };
-    std::size_t unreadable = 0;
-    const BackupQuery question{.spec = folder,
-                               .objType = ObjType::directory,
-                               .node = spec_.nodeName,
-                               .owner = spec_.ownerName,
-                               .objState = ObjState::any,
-                               .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0};
-    const Rc rc = kindOf(spec_)->query(restObj_, spec_, question, choose, unreadable);
-    if (nothingFoundIsFine(rc).failed()) return rc;
+    if (const Rc rc = askVersions(hl, ll, choose); rc.failed()) return rc;
     if (nearest) return take(*nearest, false);
 
     const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
