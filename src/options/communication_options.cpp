@@ -80,6 +80,10 @@ Rc optWebPortsCallback(OptionValue& value) {
     return rc::success;
 }
 
+std::u16string_view optCommMethodWord(CommMethod method) {
+    return optKeywordToName(commMethods, static_cast<int>(method));
+}
+
 std::u16string_view optCommMethodName(CommMethod method) {
     switch (method) {
         case CommMethod::tcpip:

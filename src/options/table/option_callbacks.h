@@ -48,6 +48,8 @@ Rc optIgnoreCallback(OptionValue& value);
 
 // "TCP/IP" and so on, for displays.
 std::u16string_view optCommMethodName(CommMethod method);
+// As it is written in an options file.
+std::u16string_view optCommMethodWord(CommMethod method);
 
 // --- Include and exclude statements: statement_reading.cpp ---
 // The row's minimum is the statement's IeMode, its maximum the IeKind.

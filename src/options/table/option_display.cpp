@@ -262,6 +262,17 @@ std::u16string shownServers(const clientOptions& options, Part part) {
     return shownNames(values);
 }
 
+std::u16string typedMethod(CommMethod method) {
+    std::u16string word(optCommMethodWord(method));
+    StrLwrAscii(word);
+    return word;
+}
+
+std::u16string typedDays(const LogRetention& kept) {
+    if (kept.days == LogRetention::forever) return u"n";
+    return toUtf16(std::to_string(kept.days) + (kept.savePruned ? ",s" : ""));
+}
+
 }  // namespace
 
 std::u16string optShownValue(const clientOptions& options, OptionId id) {
@@ -337,6 +348,35 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
             break;
     }
     return {};
+}
+
+std::u16string optTypedValue(const clientOptions& options, OptionId id) {
+    switch (id) {
+        case commMethod:
+            return typedMethod(options.commMethod);
+        case lanFreeCommMethod:
+            return typedMethod(options.lanFreeCommMethod);
+        case language:
+            return options.languageCode.empty() ? u"ENU" : options.languageCode;
+        case errorLogRetention:
+            return typedDays(options.errorLogRetention);
+        case schedLogRetention:
+            return typedDays(options.schedLogRetention);
+        case snapshotFsIdleWait: {
+            const std::uint32_t wait = options.snapshotFsIdleWait.wait;
+            return toUtf16(wait % 1000 == 0 ? std::to_string(wait / 1000) + "s"
+                                            : std::to_string(wait) + "ms");
+        }
+        default:
+            break;
+    }
+    const OptionRow* const row = optGetOptionRow(id);
+    if (!row || row->field->kind != OptionField::Kind::number) return optShownValue(options, id);
+    const bool isBuffer = id == tcpBuffSize || id == tcpSendBuffSize || id == tcpWindowSize;
+    const bool isPortOfOther = id == tcpAdminPort && options.tcpAdminPort == 0;
+    const std::int64_t unit = isBuffer ? 1024 : row->reading.unit,
+                       stored = isPortOfOther ? options.tcpPort : row->field->number(options);
+    return toUtf16(std::to_string((stored + unit - 1) / unit));
 }
 
 void optShowOptions(const clientOptions& options) {

@@ -1,5 +1,4 @@
-// The options in force as people would write them in an options file. Passwords
-// show as "****".
+// The options in force, for traces and for people. Passwords show as "****".
 #pragma once
 
 #include <string>
@@ -12,6 +11,9 @@ struct clientOptions;
 
 // One option's value; empty for one that holds lists or statements.
 std::u16string optShownValue(const clientOptions& options, OptionId id);
+
+// The same as a line of an options file has it: people write kilobytes or megabytes where bytes are kept.
+std::u16string optTypedValue(const clientOptions& options, OptionId id);
 
 // Writes all of them to the trace, in sections, with the origin of each unless
 // the program is the space management client. Nothing when CONFIG is not traced.

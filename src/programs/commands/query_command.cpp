@@ -129,57 +129,6 @@ bool showStatements(Console& console, const clientOptions& options, const Option
     return !statements.empty();
 }
 
-std::u16string_view typedMethod(CommMethod method) {
-    switch (method) {
-        case CommMethod::tcpip:
-            return u"tcpip";
-        case CommMethod::v6Tcpip:
-            return u"v6tcpip";
-        case CommMethod::namedPipes:
-            return u"namedpipes";
-        case CommMethod::sharedMem:
-            return u"sharedmem";
-        case CommMethod::tsMem:
-            break;
-    }
-    return u"tsmem";
-}
-
-// As a line of zar.opt has it. The engine keeps bytes where people write kilobytes or megabytes.
-std::u16string typedValue(const clientOptions& options, OptionId id) {
-    const auto days = [](const LogRetention& kept) {
-        if (kept.days == LogRetention::forever) return std::string("n");
-        return std::to_string(kept.days) + (kept.savePruned ? ",s" : "");
-    };
-    switch (id) {
-        case OptionId::commMethod:
-            return std::u16string(typedMethod(options.commMethod));
-        case OptionId::lanFreeCommMethod:
-            return std::u16string(typedMethod(options.lanFreeCommMethod));
-        case OptionId::language:
-            return options.languageCode.empty() ? u"ENU" : options.languageCode;
-        case OptionId::errorLogRetention:
-            return toUtf16(days(options.errorLogRetention));
-        case OptionId::schedLogRetention:
-            return toUtf16(days(options.schedLogRetention));
-        case OptionId::snapshotFsIdleWait: {
-            const std::uint32_t wait = options.snapshotFsIdleWait.wait;
-            return toUtf16(wait % 1000 == 0 ? std::to_string(wait / 1000) + "s"
-                                            : std::to_string(wait) + "ms");
-        }
-        default:
-            break;
-    }
-    const OptionRow* const row = optGetOptionRow(id);
-    if (!row || row->field->kind != OptionField::Kind::number) return optShownValue(options, id);
-    const bool isBuffer =
-        id == OptionId::tcpBuffSize || id == OptionId::tcpSendBuffSize || id == OptionId::tcpWindowSize;
-    const bool isPortOfOther = id == OptionId::tcpAdminPort && options.tcpAdminPort == 0;
-    const std::int64_t unit = isBuffer ? 1024 : row->reading.unit,
-                       stored = isPortOfOther ? options.tcpPort : row->field->number(options);
-    return toUtf16(std::to_string((stored + unit - 1) / unit));
-}
-
 // False for what has no value here.
 bool showOption(Console& console, const clientOptions& options, const OptionRow& name) {
     if (name.use.isIdle) {
@@ -188,7 +137,7 @@ bool showOption(Console& console, const clientOptions& options, const OptionRow&
         return isSet;
     }
     if (showStatements(console, options, name)) return true;
-    const std::u16string value = typedValue(options, name.id);
+    const std::u16string value = optTypedValue(options, name.id);
     const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
     if (value.empty() || isPipe) return false;
     console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
