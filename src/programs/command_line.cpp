@@ -7,6 +7,7 @@
 #include "base/messages/print.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/national_formats.h"
 #include "base/text/nearest_word.h"
 #include "base/text/strings.h"
 #include "options/files/option_lines.h"
@@ -131,7 +132,7 @@ DateParse readDay(std::string_view typed, dsDate& day, std::vector<std::string>&
 
 // As lists show it, whatever TIMEFORMAT says.
 DateParse readTime(std::string_view typed, dsDate& time) {
-    for (const char* format : {"%H:%M:%S", "%I:%M:%S%p", "%p%I:%M:%S", "%H,%M,%S", "%H.%M.%S"})
+    for (const std::string_view format : nlTimeFormats())
         if (timeParseFormat(typed, format, time) == DateParse::valid) return DateParse::valid;
     return DateParse::invalid;
 }

@@ -53,6 +53,10 @@ const NationalFormats& nationalFormats() {
     return formats ? *formats : fresh;
 }
 
+std::span<const std::string_view> nlTimeFormats() {
+    return timeFormats;
+}
+
 void nlSetDateFormat(std::uint32_t code) {
     change([code](NationalFormats& formats) { formats.dateCode = code, formats.applyDate(); });
 }

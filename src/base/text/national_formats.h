@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 namespace zar {
@@ -30,6 +31,7 @@ const NationalFormats& nationalFormats();
 void nlSetDateFormat(std::uint32_t code);
 // 1 to 5: 23:59:59, 23,59,59, 23.59.59, 11:59:59PM, PM11:59:59
 void nlSetTimeFormat(std::uint32_t code);
+std::span<const std::string_view> nlTimeFormats();  // all of them
 // 1 to 6: 1,000.00  1,000,00  1 000,00  1 000.00  1.000,00  1'000,00
 void nlSetNumberFormat(std::uint32_t code);
 void nlApplyDateFormat();
