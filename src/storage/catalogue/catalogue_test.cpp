@@ -98,9 +98,11 @@ TEST(Catalogue, runsNothingThatSomebodyElseHasPutThere) {
 }
 
 TEST(Catalogue, knowsTheViewsOfEachVersion) {
+    TestProcess process;
     for (std::int64_t version = 1; version <= schema::top; ++version) {
+        process.machine.write("views.db", "");
         SqlDatabase sql;
-        ASSERT_EQ(sql.openInMemory(), Rc());
+        ASSERT_EQ(sql.open(u"C:\\views.db"), Rc());
         ASSERT_EQ(schema::climb(sql, 0, version), Rc());
         std::map<std::string, std::string> views;
         SqlRows rows = sql.query("SELECT name, sql FROM sqlite_schema WHERE type = 'view'");

@@ -142,13 +142,6 @@ Rc SqlDatabase::open(std::u16string_view path) {
     return rc;
 }
 
-Rc SqlDatabase::openInMemory() {
-    close();
-    int code = sqlite3_open_v2(":memory:", &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
-    if (code == SQLITE_OK) code = addFunctions(handle_);
-    return code == SQLITE_OK ? rc::success : failure(code);
-}
-
 // Some pages at a time, so that a stop need not wait for all of them.
 int SqlDatabase::copyInto(sqlite3* copy) {
     constexpr int pagesTogether = 4096;

@@ -76,7 +76,6 @@ public:
     // An empty file is a new database. Where nothing can be written, it is opened to be read;
     // changes then fail with the reason.
     Rc open(std::u16string_view path);
-    Rc openInMemory();
     void close();
     bool isOpen() const { return handle_ != nullptr; }
     bool canWrite() const { return whyReadOnly_.ok(); }
