@@ -10,7 +10,7 @@
 #include "backup/groups/group_leaders.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
-#include "restore/group_lists.h"
+#include "restore/choosing/group_lists.h"
 #include "restore/restore_controller.h"
 #include "session/session.h"
 #include "session/session_check.h"

@@ -18,7 +18,7 @@
 #include "base/messages/global_rc.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
-#include "restore/group_lists.h"
+#include "restore/choosing/group_lists.h"
 #include "restore/image_record.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/transaction.h"

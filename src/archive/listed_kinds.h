@@ -4,8 +4,8 @@
 
 #include <string>
 
-#include "restore/former_folders.h"
 #include "restore/restore_kind.h"
+#include "restore/writing/former_folders.h"
 #include "verbs/archive_updates.h"
 
 namespace zar {

@@ -1,6 +1,6 @@
 // Whether files hold what the server has of them. Sizes and dates don't tell: two files of one archive that
-// swap their names have the same. Restores answer it (restore/content_comparison.h) for backups, which stand
-// beside them.
+// swap their names have the same. Restores answer it (restore/writing/content_comparison.h) for backups,
+// which stand beside them.
 #pragma once
 
 #include <cstdint>

@@ -21,7 +21,7 @@
 #include "platform/time.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/file_mount.h"
-#include "restore/reading.h"
+#include "restore/receiving/reading.h"
 #include "restore/reconcile.h"
 #include "session/conversation/server_clock.h"
 #include "system/paths/operands.h"

@@ -11,7 +11,7 @@
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "restore/selection.h"
+#include "restore/choosing/selection.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"

@@ -13,7 +13,7 @@
 #include "platform/volumes/mount_table.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
-#include "restore/object_choice.h"
+#include "restore/choosing/object_choice.h"
 
 namespace zar {
 namespace {

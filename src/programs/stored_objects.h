@@ -11,7 +11,7 @@
 #include "object/file_spec.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "restore/selection.h"
+#include "restore/choosing/selection.h"
 #include "system/paths/known_file_spaces.h"
 #include "verbs/backup_answers.h"
 #include "wire/codes.h"

@@ -14,9 +14,9 @@
 #include "programs/commands/commands.h"
 #include "programs/run_output.h"
 #include "programs/stored_objects.h"
+#include "restore/choosing/selection.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_spec.h"
-#include "restore/selection.h"
 #include "verbs/object_sets.h"
 #include "wire/codes.h"
 

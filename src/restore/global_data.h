@@ -4,8 +4,8 @@
 #include <atomic>
 #include <cstdint>
 
-#include "restore/places_in_use.h"
-#include "restore/readable_files.h"
+#include "restore/receiving/readable_files.h"
+#include "restore/writing/places_in_use.h"
 #include "settings/option_values.h"
 
 namespace zar {

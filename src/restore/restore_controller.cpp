@@ -7,7 +7,7 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
-#include "restore/decryption_key.h"
+#include "restore/receiving/decryption_key.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"

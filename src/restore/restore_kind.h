@@ -17,9 +17,9 @@
 #include <string>
 #include <string_view>
 
-#include "restore/object_place.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
+#include "restore/writing/object_place.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {

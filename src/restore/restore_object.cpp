@@ -4,7 +4,7 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
-#include "restore/destination_names.h"
+#include "restore/choosing/destination_names.h"
 #include "session/session.h"
 
 namespace zar {

@@ -14,7 +14,7 @@
 #include "platform/files/disk_sync.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
-#include "restore/group_lists.h"
+#include "restore/choosing/group_lists.h"
 #include "session/session.h"
 #include "sysstate/codes.h"
 #include "system/paths/file_removal.h"

@@ -19,7 +19,7 @@
 #include "platform/snapshots/restored_places.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
-#include "restore/group_lists.h"
+#include "restore/choosing/group_lists.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
 #include "session/session.h"

@@ -18,7 +18,7 @@
 #include "programs/console.h"
 #include "programs/local_versions.h"
 #include "restore/codes.h"
-#include "restore/earlier_runs.h"
+#include "restore/writing/earlier_runs.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"

@@ -1,0 +1,55 @@
+#include "restore/receiving/readable_files.h"
+
+#include <utility>
+
+#include "base/messages/messages.h"
+#include "filespace/server_corr_table.h"
+#include "object/file_names.h"
+#include "reduction/key_ring.h"
+#include "reduction/sealing/sealed_note.h"
+#include "restore/choosing/restore_list.h"
+#include "session/session.h"
+#include "system/paths/unc_names.h"
+
+namespace zar {
+
+void ReadableFiles::begin(SessionObject& session) {
+    const SessionLock lock(session);
+    ServerCorrTable table;
+    if (table.ctGetTable(session).failed()) return;
+    for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems())
+        if (hasNote(fileSpace->fsInfo)) notes_[fileSpace->fsID] = fileSpace->fsInfo;
+}
+
+void ReadableFiles::add(const restListEntry& file) {
+    if (!notes_.contains(file.fsID)) return;
+    std::u16string name = fmGetRealFullName(fmNewFileSpec(file.fs, file.hl, file.ll));
+    if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
+    const std::lock_guard lock(mutex_);
+    if (count_++ < most) files_[file.fsID].push_back(std::move(name));
+}
+
+void ReadableFiles::tell(keyRingObj ring) {
+    if (files_.empty()) return;
+    constexpr std::size_t mostNamed = 100;
+    std::vector<Secret> keys;
+    ring.keyPurgeKeyRing();
+    for (Secret key = ring.keyGetKeyFromRing(); !key.empty(); key = ring.keyGetKeyFromRing())
+        keys.push_back(std::move(key));
+    std::size_t readable = 0, unsure = 0;
+    for (const auto& [fileSpace, names] : files_) {
+        const std::optional<SealedNote> note = openNote(notes_[fileSpace], amongKeys(keys));
+        if (!note) {
+            unsure += names.size();
+            continue;
+        }
+        const EncipheredNames enciphered(note->lines);
+        for (const std::u16string& name : names)
+            if (enciphered.has(name) && ++readable <= mostNamed) nlPrintf(24572, name);
+    }
+    if (readable > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(readable - mostNamed));
+    if (unsure != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure));
+    files_.clear();
+}
+
+}  // namespace zar

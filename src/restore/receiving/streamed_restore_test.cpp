@@ -1,0 +1,148 @@
+#include "restore/receiving/streamed_restore.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <semaphore>
+#include <vector>
+
+#include "base/answer.h"
+#include "base/codes.h"
+#include "restore/codes.h"
+#include "restore/receiving/stream_answer.h"
+#include "restore/writing/earlier_runs.h"
+#include "session/codes.h"
+#include "system/paths/operands.h"
+#include "verbs/network_attributes.h"
+#include "verbs/test_conversation.h"
+#include "wire/codes.h"
+
+namespace zar {
+namespace {
+
+using Answer = std::function<Rc(RestoreNews, const restNotifyInfo&, Rc)>;
+
+// All of C:\data, to its place.
+Rc restoreData(Conversation& line, const Answer& answer) {
+    restoreSpec spec;
+    fileSpec_t source = fmNewFileSpec(u"C:", u"\\data", u"\\*");
+    source.fsID = 1;
+    SharedByRun shared;
+    shared.globalData->tapePrompt = true;
+    const std::shared_ptr<SessionObject> session(std::shared_ptr<SessionObject>(), &line.session());
+    restoreObj restObj(
+        session, RestoreMode::restore,
+        [&](RestoreNews news, restNotifyInfo& info, std::uint32_t rc, std::uint64_t, double, std::uint32_t) {
+            return answer(news, info, Rc(static_cast<std::int32_t>(rc)));
+        },
+        shared);
+    spec.initSpec(*session, source, std::nullopt, RestoreFunc::restore);
+    spec.subdir = spec.noQryRestore = true;
+    return nqrNoQryRestore(restObj, spec);
+}
+
+// A server whose data lies on volumes that somebody must put in.
+TEST(StreamedRestore, asksForVolumes) {
+    using namespace mountAnswer;
+    constexpr Rc skipVolume = answer::waitAlways;
+    const struct {
+        const char* name;
+        Rc answer;
+        std::vector<std::uint8_t> responses;
+        int questions;
+        Rc result;
+    } cases[] = {
+        {"in", answer::askForVolume, {mounted, mounted, mounted}, 3, {}},
+        {"wait", answer::waitForVolume, {dontAskAgain, dontAskAgain, dontAskAgain}, 1, {}},
+        {"skip", answer::skipObject, {skip, skip, skip}, 3, {}},
+        {"skip this volume", skipVolume, {skip, skip, skip}, 2, {}},
+        {"skip all", answer::skipAll, {skip, skip, skip}, 1, {}},
+        {"abort", rc::abortedByUser, {abort}, 1, rc::abortedByUser},
+    };
+    Conversation line;
+    std::vector<std::uint8_t> responses;
+    std::binary_semaphore answered{0};
+    line.peer.on<verb::NoQueryRestoreEnh>([&](TestPeer::Client& client, const ReceivedVerb&) {
+        const auto tell = [&](void*) { answered.release(); };
+        const std::unique_ptr<void, decltype(tell)> atTheEnd(&responses, tell);
+        for (const char16_t* volume : {u"A", u"A", u"B"}) {
+            verb::MediaMount mount;
+            mount.devClassName = std::u16string_view(u"TAPE");
+            mount.volumeName = std::u16string_view(volume);
+            Received<verb::MediaMountResp> response;
+            if (const Rc rc = ask(client.connection, mount, response); rc.failed()) return rc;
+            responses.push_back(response->resp);
+            if (response->resp == abort) return rc::commEnded;
+        }
+        if (const Rc rc = send(client.connection, verb::EndNoQueryRestore()); rc.failed()) return rc;
+        return client.connection.flushVerbs();
+    });
+    for (const auto& c : cases) {
+        int questions = 0;
+        const auto asked = [&](RestoreNews news, const restNotifyInfo&, Rc) {
+            if (news != RestoreNews::mountVolume) return rc::success;
+            ++questions;
+            return c.answer;
+        };
+        responses.clear();
+        EXPECT_EQ(restoreData(line, asked), c.result) << c.name;
+        answered.acquire();
+        EXPECT_EQ(responses, c.responses) << c.name;
+        EXPECT_EQ(questions, c.questions) << c.name;
+    }
+}
+
+// What the server lists later as interrupted is no proof of what was begun here.
+TEST(StreamedRestore, isNotedBeforeItIsAskedFor) {
+    Conversation line;
+    std::vector<std::uint8_t> options;
+    bool isNoted = false;
+    line.peer.on<verb::NoQueryRestoreEnh>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
+        verb::NoQueryRestoreEnh request;
+        if (const Rc rc = verb.read(request); rc.failed()) return rc;
+        options.assign(request.options.begin(), request.options.end());
+        isNoted = wasAsked(options);
+        const Rc rc = send(client.connection, verb::EndNoQueryRestore());
+        return rc.ok() ? client.connection.flushVerbs() : rc;
+    });
+    const auto hears = [](RestoreNews, const restNotifyInfo&, Rc) { return rc::success; };
+    EXPECT_EQ(restoreData(line, hears), Rc());
+    EXPECT_TRUE(isNoted && wasAsked(options));
+    std::vector<std::uint8_t> others = options;
+    others.back() ^= 1;
+    EXPECT_FALSE(wasAsked(others));
+    forgetAsked(options);
+    EXPECT_FALSE(wasAsked(options) ||
+                 std::filesystem::exists(line.process.machine.machine().file("interrupted")));
+}
+
+// What goes back to its place would else go wherever the server likes.
+TEST(StreamedRestore, leavesOutWhatNobodyAskedFor) {
+    Conversation line;
+    line.peer.on<verb::NoQueryRestoreEnh>([](TestPeer::Client& client, const ReceivedVerb&) {
+        std::vector<std::uint8_t> attributes;
+        AttribToNet({}, attributes);
+        verb::BackInsNormEnhanced object;
+        object.version = 1;
+        object.objType = ObjType::file;
+        object.hl = std::u16string_view(u"\\home\\.ssh\\");
+        object.ll = std::u16string_view(u"authorized_keys");
+        object.objInfo = attributes;
+        Rc rc = send(client.connection, object);
+        if (rc.ok()) rc = send(client.connection, verb::EndObjData());
+        if (rc.ok()) rc = send(client.connection, verb::EndNoQueryRestore());
+        return rc.ok() ? client.connection.flushVerbs() : rc;
+    });
+    std::vector<Rc> failures;
+    const auto hears = [&](RestoreNews news, const restNotifyInfo&, Rc why) {
+        if (news == RestoreNews::failed) failures.push_back(why);
+        return rc::success;
+    };
+    EXPECT_EQ(restoreData(line, hears), Rc());
+    EXPECT_EQ(failures, std::vector<Rc>{rc::notAskedFor});
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,228 @@
+#include "restore/writing/former_folders.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/codes.h"
+#include "base/files/long_path.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "filedata/blocks/security_access.h"
+#include "filedata/codes.h"
+#include "object/file_names.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/security/accounts.h"
+#include "platform/security/changed_security.h"
+#include "restore/choosing/destination_names.h"
+#include "restore/receiving/batches.h"
+#include "restore/restore_kind.h"
+#include "restore/writing/object_questions.h"
+#include "session/session.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+FileHandle openFolder(const std::u16string& name) {
+    DWORD error = 0;
+    return FileHandle(uc_CreateFile(name, READ_CONTROL,
+                                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
+                                    FILE_FLAG_BACKUP_SEMANTICS, error));
+}
+
+class FormerFolders {
+public:
+    explicit FormerFolders(restoreObj& restObj) : restObj_(restObj), list_(restObj.list) {}
+
+    Rc leaveOut() {
+        noteFolders();
+        std::map<const Version*, std::vector<std::size_t>> filesOf;
+        std::u16string folder;
+        std::vector<const Versions*> above;  // that had other rights before
+        for (std::size_t i = 0; i < list_.count(); ++i) {
+            if (list_.isIgnored(i) || list_.isDirectory(i)) continue;
+            const restListEntry file = list_.entry(i);
+            if (file.hl != folder) {  // neighbours mostly follow each other
+                folder = file.hl;
+                if (const Rc rc = findFolders(file, above); rc.failed()) return rc;
+            }
+            for (const Versions* const versions : above)
+                if (const Version* const then = folderOfThen(file, *versions)) filesOf[then].push_back(i);
+        }
+        for (const auto& [then, files] : filesOf)
+            if (const Rc rc = leaveOut(*then, files); rc.failed()) return rc;
+        return {};
+    }
+
+private:
+    struct Version {
+        std::uint64_t id;
+        RestoreOrder order;
+        attrib_t attrib;
+        ObjType objType;
+        dsDate came, ended;
+        std::u16string path, place;  // in the store, and here
+
+        bool hasRightsOf(const Version& other) const {
+            return attrib.dep.dwSecDescSize == other.attrib.dep.dwSecDescSize &&
+                   attrib.dep.securityCRC == other.attrib.dep.securityCRC;
+        }
+    };
+    using Versions = std::vector<Version>;
+
+    void noteFolders() {
+        for (std::size_t i = 0; i < list_.count(); ++i) {
+            if (!list_.isDirectory(i)) continue;
+            const restListEntry folder = list_.entry(i);
+            if (list_.isOnlyDated(i) && !folder.spec->latest) continue;  // its other versions are asked for
+            const std::u16string path = std::u16string(folder.hl).append(folder.ll);
+            folders_[path].push_back({folder.versId, folder.restoreOrder, folder.attrib, folder.objType,
+                                      folder.insDate, folder.ended, path,
+                                      fmGetFullName(getDestFileSpec(folder))});
+        }
+        for (auto& [path, versions] : folders_) sort(versions);
+    }
+    static void sort(Versions& versions) { std::ranges::sort(versions, std::greater(), &Version::id); }
+
+    Rc findFolders(const restListEntry& file, std::vector<const Versions*>& above) {
+        above.clear();
+        const std::size_t top = file.spec->destFileSpec ? file.spec->destFileSpec->hl.size() : 0;
+        std::u16string to(file.destHl);
+        for (std::u16string path(file.hl); !path.empty(); path.resize(path.rfind(u'\\'))) {
+            auto known = folders_.find(path);
+            if (known == folders_.end()) {
+                known = folders_.emplace(path, Versions()).first;
+                if (to.size() > top)
+                    if (const Rc rc = askFor(file, path, to, known->second); rc.failed()) return rc;
+            }
+            if (to.size() > top) to.resize(to.rfind(u'\\'));
+            const Versions& versions = known->second;
+            if (std::ranges::any_of(versions,
+                                    [&](const Version& one) { return !one.hasRightsOf(versions.front()); }))
+                above.push_back(&versions);
+        }
+        return {};
+    }
+
+    // The oldest that was still there when the file came, or was archived with it; null for one with the
+    // rights of the newest, which comes back itself, or is what stands there.
+    const Version* folderOfThen(const restListEntry& file, const Versions& versions) const {
+        const Version* then = &versions.front();
+        for (const Version& older : versions)
+            if (restObj_.rpType == RestoreMode::retrieve
+                    ? timeBetween(older.came, file.insDate) < timeBetween(then->came, file.insDate)
+                    : older.ended.isZero() || file.insDate < older.ended)
+                then = &older;
+        return then->hasRightsOf(versions.front()) ? nullptr : then;
+    }
+
+    // Of a file that comes alone nobody has listed the folders. Root's own are nobody else's.
+    Rc askFor(const restListEntry& file, const std::u16string& path, const std::u16string& to,
+              Versions& versions) {
+        fileSpec_t stored = file.spec->srcFileSpec;
+        const std::size_t last = path.rfind(u'\\'), lastTo = to.rfind(u'\\');
+        stored.hl = path.substr(0, last);
+        stored.ll = path.substr(last);
+        const fileSpec_t folder = destinationSpec(*file.spec, to.substr(0, lastTo), to.substr(lastTo));
+        const std::u16string place = fmGetFullName(folder);
+        DirectoryEntry here;
+        if (readEntry(w32AddLongPathPrefix(place), here) != 0 || here.posix.owner == 0) return {};
+        const BackupQuery question{.spec = stored,
+                                   .objType = ObjType::directory,
+                                   .node = file.spec->nodeName,
+                                   .owner = file.spec->ownerName,
+                                   .objState = ObjState::any};
+        const auto take = [&](const BackupObject& object) {
+            const qryRespObj_t& record = object.record;
+            versions.push_back({record.objId, record.restoreOrder, object.attrib, record.objType,
+                                record.insDate, record.isActive() ? dsDate() : record.expDate, path, place});
+            return Rc();
+        };
+        std::size_t unreadable = 0;
+        const Rc rc = kindOf(*file.spec)->query(restObj_, *file.spec, question, take, unreadable);
+        // It may have come since the last backup.
+        attrib_t now;
+        constexpr std::uint64_t newest = UINT64_MAX;
+        if (!versions.empty() && fioGetAttrib(folder, now).ok())
+            versions.push_back({newest, {}, now, ObjType::directory, {}, {}, path, place});
+        sort(versions);
+        return rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    }
+
+    Rc leaveOut(const Version& folder, const std::vector<std::size_t>& files) {
+        if (!psFileExists(folder.place)) return {};  // it comes back with its rights
+        const restListEntry first = list_.entry(files.front());
+        FolderRights then;
+        if (const Rc rc = readRights(first, folder, then); rc.failed()) return rc;
+        if (!wasClosedToOwner(folder.place, then, first.hasDestination)) return {};
+        for (const std::size_t file : files) {
+            if (list_.isIgnored(file)) continue;
+            const restListEntry entry = list_.entry(file);
+            list_.leaveOut(file);
+            if (const Rc told = rpTellFailed(restObj_, entry, rc::folderExchanged); told.failed())
+                return told;
+        }
+        return {};
+    }
+
+    Rc readRights(const restListEntry& file, const Version& folder, FolderRights& rights) {
+        if (file.spec->extras.find<LocalSource>()) {
+            const FileHandle source = openFolder(fmGetFullName(inSnapshot(*file.spec, folder.path, u"")));
+            return source.isOpen() && readFileSecurity(source.get(), rights) == 0 ? rc::success
+                                                                                  : rc::readFailed;
+        }
+        ReadRequest reading(*restObj_.sessP, file.spec->srcFileSpec, [&](const restListEntry&) {
+            return std::make_unique<RightsPlace>([&](FolderRights read) { rights = std::move(read); });
+        });
+        BackupObject object;
+        object.attrib = folder.attrib;
+        object.record.objId = folder.id;
+        object.record.restoreOrder = folder.order;
+        object.record.objType = folder.objType;
+        restoreObj reader(restObj_.sessP, restObj_.rpType, {}, {.keyRing = restObj_.shared.keyRing});
+        const Rc rc = reader.list.rpAdd(reading.entryOf(object));
+        return rc.ok() ? rpProcessRestList(reader, reading.spec) : rc;
+    }
+
+    restoreObj& restObj_;
+    RestoreList& list_;
+    std::map<std::u16string, Versions> folders_;  // by their paths at the server, the newest first
+};
+
+}  // namespace
+
+// Who replaces everything wants the folders as they were, too. Others than root see what they may see.
+bool asksForFormerRights(const restoreObj& restObj) {
+    return restObj.shared.globalData->replaceMode != Replace::all && RunningAsAdministrator();
+}
+
+bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed) {
+    const FileHandle here = openFolder(folder);
+    return here.isOpen() && !then.empty() && shutsOutOwner(here.get(), then, isNamed);
+}
+
+Rc leaveOutOfOthersFolders(restoreObj& restObj) {
+    return asksForFormerRights(restObj) ? FormerFolders(restObj).leaveOut() : rc::success;
+}
+
+// --- What a folder's entry says ---
+
+Rc RightsPlace::open(const restListEntry& entry, OpenMode mode) {
+    restListEntry file = entry;
+    file.attrib.type = objectType::file;
+    file.attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_DIRECTORY;
+    return ReadPlace::open(file, mode);
+}
+
+Rc RightsPlace::close(bool& stands) {
+    const Rc rc = ReadPlace::close(stands);
+    take_(fioSecurityOf(*stream_));
+    return rc;
+}
+
+}  // namespace zar
