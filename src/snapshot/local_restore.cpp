@@ -58,6 +58,7 @@ public:
           hl_(question.hl),
           ll_(question.ll),
           isOne_(!clmHasWildcards(hl_) && !clmHasWildcards(ll_)),
+          top_(isOne_ ? hl_ : selection.top()),
           wantsFiles_(type != ObjType::directory),
           wantsDirectories_(type != ObjType::file),
           take_(take),
@@ -65,12 +66,13 @@ public:
 
     // 2 when nothing matches.
     Rc run() {
-        const Rc rc = look(isOne_ ? hl_ : selection_.top());
+        const Rc rc = look(top_);
         return rc.ok() && !found_ ? Rc(abortReason::noMatch) : rc;
     }
 
 private:
     Rc look(const std::u16string& directory);
+    void passOver(const std::u16string& directory);
     Rc answer(const std::u16string& directory, const DirEntry& entry);
     bool holdsBackupsNow(const std::u16string& directory) const;
 
@@ -78,6 +80,7 @@ private:
     const Selection& selection_;
     const std::u16string hl_, ll_;
     const bool isOne_;  // else all of the selection
+    const std::u16string top_;
     const bool wantsFiles_, wantsDirectories_;
     const RestoreKind::Take& take_;
     std::size_t& unreadable_;
@@ -110,10 +113,19 @@ Rc SnapshotQuery::look(const std::u16string& directory) {
         if (part >= Part::itself && isWanted)
             if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
     }
-    if (rc != rc::finished) return rc;
+    if (rc != rc::finished) {
+        if (directory == top_) return rc;
+        passOver(directory);
+    }
     for (const std::u16string& one : directories)
         if (const Rc found = look(one); found.failed()) return found;
     return {};
+}
+
+// One folder that is closed or damaged holds up nothing else.
+void SnapshotQuery::passOver(const std::u16string& directory) {
+    ++unreadable_;
+    (void)errorLogWrite(nlMsgTextW(2066, typedPathOf(fmGetRealVolume(spec_.srcFileSpec) + directory)));
 }
 
 // With an earlier catalogue in their folder all later backups would be lost. Whoever wants that names it.

@@ -1,16 +1,20 @@
 #include "snapshot/local_restore.h"
 
+#include <sys/fsuid.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <map>
+#include <vector>
 
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "filedata/test_objects.h"
 #include "platform/volumes/test_disk.h"
+#include "restore/choosing/selection.h"
 #include "restore/request_steps.h"
 #include "restore/test_unit.h"
 #include "session/session.h"
@@ -35,6 +39,27 @@ protected:
     std::string read(const std::string& name) const { return machine_.read(name); }
 
     Rc restore(std::u16string_view source, const std::optional<fileSpec_t>& destination = {}) {
+        return ask(source, destination, restoreUnit);
+    }
+
+    // What there is below a folder, and how much of it can't be read.
+    Rc list(std::u16string_view source, std::vector<std::u16string>& names, std::size_t& unreadable) {
+        return ask(source, {},
+                   [&](restoreObj& restObj, const std::vector<std::shared_ptr<restoreSpec>>& unit) {
+                       restoreSpec& spec = *unit.front();
+                       settleSelection(spec);
+                       const auto take = [&names](BackupObject& object) {
+                           names.push_back(object.hl + object.ll);
+                           return Rc();
+                       };
+                       return local_.query(restObj, spec,
+                                           {.spec = spec.srcFileSpec, .objType = ObjType::filesAndDirs}, take,
+                                           unreadable);
+                   });
+    }
+
+    template <class Work>
+    Rc ask(std::u16string_view source, const std::optional<fileSpec_t>& destination, Work&& work) {
         SessionObject session(std::make_shared<OptionSet>(), Counted::no);
         const std::shared_ptr<SessionObject> shared(std::shared_ptr<SessionObject>(), &session);
         SharedByRun run;
@@ -44,7 +69,7 @@ protected:
         spec->initSpec(session, specOf(source), destination, RestoreFunc::restore);
         spec->subdir = true;
         spec->extras.get<LocalSource>() = source_;
-        return restoreUnit(restObj, {spec});
+        return work(restObj, {spec});
     }
 
     static constexpr char16_t device[] = u"\\\\?\\GLOBALROOT\\Device\\Then";
@@ -96,6 +121,24 @@ TEST_F(RestoreFromSnapshot, bringsAFolderBackAsItWas) {
     EXPECT_EQ(read("back/docs/letter"), "then");
     EXPECT_FALSE(machine_.exists("back/docs/link"));
     EXPECT_EQ(restore(u"C:\\docs\\missing"), Rc(abortReason::noMatch));
+}
+
+TEST_F(RestoreFromSnapshot, aClosedFolderHoldsUpNothingElse) {
+    had("docs/a", "");
+    had("docs/b/closed", "");
+    had("docs/c/d", "");
+    fs::permissions(machine_.linuxPath("then/docs/b"), fs::perms::none);
+    fs::permissions(machine_.folder(), fs::perms::all);
+    std::vector<std::u16string> names;
+    std::size_t unreadable = 0;
+    const int before = setfsuid(65534);  // of this thread alone: root reads everything
+    EXPECT_EQ(list(u"C:\\docs\\*", names, unreadable), Rc());
+    setfsuid(static_cast<uid_t>(before));
+    std::ranges::sort(names);
+    EXPECT_EQ(names,
+              (std::vector<std::u16string>{u"\\docs\\a", u"\\docs\\b", u"\\docs\\c", u"\\docs\\c\\d"}));
+    EXPECT_EQ(unreadable, 1u);
+    fs::permissions(machine_.linuxPath("then/docs/b"), fs::perms::owner_all);
 }
 
 TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {
