@@ -159,14 +159,16 @@ Rc VssRequestor::markComponents() {
 Rc VssRequestor::VssBackupComplete() {
     constexpr std::string_view own = "VssRequestor::VssBackupComplete";
     if (isImport_ || state_ == RequestorState::backupComplete || !backupComponents_) return {};
-    if (const Rc rc = markComponents(); rc.failed()) return rc;
-    if (std::ranges::none_of(requests_, [](const auto& request) { return request->succeeded; })) {
+    const bool hasAny =
+        std::ranges::any_of(requests_, [](const auto& request) { return request->succeeded; });
+    Rc saved = markComponents();
+    if (saved.ok() && hasAny) saved = saveBackupDocument();  // with the marks
+    if (saved.failed() || !hasAny) {
         ZAR_TRACE(TR_VSS, "VSS[AbortBackup] state '%d'\n", static_cast<int>(state_));
         static_cast<void>(backupComponents_->AbortBackup());
-        return {};
+        return saved;
     }
-    if (const Rc rc = saveBackupDocument(); rc.failed()) return rc;  // with the marks
-    constexpr auto longestEnd = std::chrono::minutes(10);            // of a program that clears up its logs
+    constexpr auto longestEnd = std::chrono::minutes(10);  // of a program that clears up its logs
     setLongestWait(longestEnd);
     VssAsyncPtr async;
     psReportEventText(nlMsgTextW(16357), EventSeverity::information, EventSource::vssPlugin);
