@@ -38,7 +38,7 @@
 #include "reduction/digest.h"
 #include "reduction/key_ring.h"
 #include "reduction/sealing/sealed_note.h"
-#include "session/conversation/own_stores.h"
+#include "session/conversation/stores_of_home.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
@@ -155,36 +155,25 @@ bool tellOfOtherMachine(Console& console, const std::string& folder, const clien
     return isNewHere;
 }
 
-// Each store is asked once, before this version writes there.
-std::string askedLine(const std::string& mark) {
-    return "! " + mark;
-}
-
-// Earlier versions have noted in the stores alone what this home had written there. A disk that is away while
-// another one has its turn, or a server that may not answer, is asked when it is used.
-void noteEarlierStores(const std::string& home, const std::string& used) {
-    const OwnStores own(home);
-    const KnownStores known(home);
-    std::vector<std::string> asked = {used};
-    if (!psFileExists(windowsPathOf(own.file()))) {
-        for (const std::string& folder : known.all()) own.note("? " + folder);
-        own.note("# Backups that were begun here");
-        asked = known.inUse();
-    }
-    const std::string id = idOfHome();
-    for (const std::string& folder : asked) {
-        if (!own.has("? " + folder) || (folder != used && mayNotAnswer(folder))) continue;
-        const std::string mark = OwnStores::markOf(folder);
-        if (mark.empty() || own.has(askedLine(mark))) continue;
-        std::string machines, name, its;
-        (void)readWholeFile(folder + "/machines", machines);  // without it nobody is known there
-        for (std::istringstream lines(machines); lines >> name >> its;) {
+// Earlier versions have noted in the store alone what this home had written there. That counts once, before
+// this version writes there.
+void askEarlierStore(const std::string& home, const std::string& folder) {
+    const StoresOfHome stores(home);
+    const StoreFacts known = stores.facts();
+    const StoreFact* const place = known.find("at", folder);
+    const std::string store = StoresOfHome::identityOf(folder), id = idOfHome();
+    if (!place || place->store != StoresOfHome::toBeAsked || store == StoresOfHome::withoutKey) return;
+    std::string machines;
+    (void)readWholeFile(folder + "/machines", machines);  // without it nobody is known there
+    (void)stores.change([&](StoreFacts& facts) {
+        std::istringstream lines(facts.knows(store) ? "" : machines);
+        for (std::string name, its; lines >> name >> its;) {
             if (its != id) continue;
-            own.note(mark);
-            own.note(OwnStores::lineOf(mark, toUtf16(name)));
+            facts.put(StoresOfHome::own(store));
+            facts.put(StoresOfHome::own(store, toUtf16(name)));
         }
-        own.note(askedLine(mark));
-    }
+        facts.put({store, "at", folder});
+    });
 }
 
 // The whole machine, as it was: without its programs' rights it would be another one.
@@ -465,7 +454,7 @@ Rc Client::startOwnServer(SessionObject& session) try {
     }
     if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     const std::string folder = typedPathOf(options->storage);
-    if (!borrowedHome_) noteEarlierStores(home_, folder);
+    if (!borrowedHome_) askEarlierStore(home_, folder);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
     const bool begins = !onlyReads_ && KnownStores::look(folder).failed();
@@ -542,16 +531,23 @@ std::vector<SealedNote> Client::knownNotes() {
 // Who had the disk meanwhile may have kept a copy of it, and can write what he likes but for such notes.
 void Client::tellIfEarlier(const std::string& folder) {
     constexpr std::uint64_t goneBack = 1ULL << 32;  // more than any note counts: it is told again each time
-    const SeenStores seen(home_);
-    bool isTold = false;
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();
+    std::vector<std::string> earlier;
     for (const SealedNote& note : knownNotes())
-        if (const std::string its = nameOfNote(note, folder); seen.isEarlier(its, note.runs)) {
-            if (!std::exchange(isTold, true)) nlPrintf(24575, folder, forShell(home_ + "/stores.seen"));
-            if (!borrowedHome_) seen.note(its, goneBack);
-        }
+        if (std::string its = nameOfNote(note, folder); known.isEarlier(its, note.runs))
+            earlier.push_back(std::move(its));
+    if (!earlier.empty())
+        nlPrintf(24575, folder, KnownStores(home_).forgetCommand('/' + nameOfSeen(u"", folder) + "$/d"));
+    if (!earlier.empty() && !borrowedHome_)
+        (void)stores.change([&](StoreFacts& facts) {
+            for (const std::string& its : earlier)
+                facts.put({StoresOfHome::identityOf(folder), "seen", its, goneBack});
+        });
     std::u16string name;
     std::uint64_t next = 0;
-    if (!isTold && server_->moment(name, next).ok() && seen.isEarlier(nameOfSeen(name, folder), next))
+    if (earlier.empty() && server_->moment(name, next).ok() &&
+        known.isEarlier(nameOfSeen(name, folder), next))
         nlPrintf(17504, folder);
 }
 
@@ -561,11 +557,15 @@ void Client::noteMoment() try {
     if (KnownStores::look(folder).failed()) return;  // to ask there would make new backups begin
     std::u16string name;
     std::uint64_t next = 0;
-    if (server_->moment(name, next).ok()) SeenStores(home_).note(nameOfSeen(name, folder), next);
-    const SeenStores seen(home_);
-    for (const SealedNote& note : knownNotes())  // an earlier one is told until somebody says that it was he
-        if (const std::string its = nameOfNote(note, folder); !seen.isEarlier(its, note.runs))
-            seen.note(its, note.runs);
+    const Rc found = server_->moment(name, next);
+    const std::vector<SealedNote> notes = knownNotes();
+    const std::string store = StoresOfHome::identityOf(folder);
+    (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
+        if (found.ok()) facts.put({store, "seen", nameOfSeen(name, folder), next});
+        for (const SealedNote& note : notes)  // an earlier one is told until somebody says that it was he
+            if (const std::string its = nameOfNote(note, folder); !facts.isEarlier(its, note.runs))
+                facts.put({store, "seen", its, note.runs});
+    });
 } catch (const std::system_error&) {  // it can't be read now
 }
 
@@ -608,26 +608,26 @@ bool Client::isSomebodyElses(const std::string& folder) {
 void Client::noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew) {
     std::vector<StorageServer::NodeHere> nodes;
     const Rc known = server_->nodes(nodes);
-    const OwnStores own(home_);
-    const std::string mark = OwnStores::markOf(folder);
-    if (mark.empty()) return;
-    own.note(askedLine(mark));
-    if (known.failed()) return;
-    if (isNew) own.note(mark);
-    if (std::ranges::none_of(nodes, [&](const auto& one) { return StriCmp(one.name, node) == 0; }))
-        own.note(OwnStores::lineOf(mark, node));
+    const std::string store = StoresOfHome::identityOf(folder);
+    if (known.failed() || store == StoresOfHome::withoutKey) return;
+    const bool isNodeNew =
+        std::ranges::none_of(nodes, [&](const auto& one) { return StriCmp(one.name, node) == 0; });
+    (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
+        if (isNew) facts.put(StoresOfHome::own(store));
+        if (isNodeNew) facts.put(StoresOfHome::own(store, node));
+    });
 }
 
 void Client::doubtStore(const std::string& folder, std::u16string_view node) {
     if (isOfStranger(folder + "/data") || isOfStranger(folder + "/catalogue.db")) return doubt();
-    const OwnStores own(home_);
-    const std::string mark = OwnStores::markOf(folder);
-    for (const std::u16string_view each : {node, std::u16string_view(fromNode_)}) {
-        const std::string line = OwnStores::lineOf(mark, each);
-        if (!each.empty() && !own.has(line))
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();
+    const std::string store = StoresOfHome::identityOf(folder);
+    if (store == StoresOfHome::withoutKey) return doubt();
+    for (const std::u16string_view each : {node, std::u16string_view(fromNode_)})
+        if (!each.empty() && !known.isOwn(store, each))
             doubt("If these backups are yours, this lets the next restore bring all rights: echo " +
-                  forShell(line) + " >>" + forShell(own.file()));
-    }
+                  forShell(StoresOfHome::own(store, each).line()) + " >>" + forShell(stores.file()));
 }
 
 void Client::doubt(const std::string& help) {
@@ -648,7 +648,7 @@ bool Client::isStoreGone(const std::string& folder) {
     const KnownStores known(home_);
     if (!known.has(folder)) return false;
     console_.fail(KnownStores::goneText(folder) + " Put them back, or let -storage name where they are now." +
-                  (onlyReads_ ? "" : known.beginAnewText()) + KnownStores::movedDiskText(folder));
+                  (onlyReads_ ? "" : known.beginAnewText(folder)) + KnownStores::movedDiskText(folder));
     return true;
 }
 

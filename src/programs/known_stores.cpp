@@ -22,65 +22,35 @@
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"
 #include "programs/shown_names.h"
-#include "session/conversation/own_stores.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {
 namespace {
 
-// Where file systems are mounted below the root that had backups, a line each: "disk 4711 /mnt/disk".
-constexpr std::string_view diskWord = "disk ";
-
 std::string realPath(const std::string& folder) {
     return typedPathOf(followLinks(windowsPathOf(folder)));
 }
 
-std::string diskLine(std::uint64_t volume, const std::string& place) {
-    return std::string(diskWord) + std::to_string(volume) + ' ' + place;
-}
-
-std::string placeOf(const std::string& diskLine) {
-    return diskLine.substr(std::min(diskLine.find('/'), diskLine.size()));
-}
-
 }  // namespace
-
-std::string textOf(const std::string& path) {
-    std::string text;
-    const DWORD error = readWholeFile(path, text);
-    const bool isThere =
-        error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_ACCESS_DENIED;
-    // Half of it would take the place of the whole.
-    if (error != 0 && isThere)
-        throw std::system_error(
-            std::make_error_code(error == ERROR_TOO_MANY_OPEN_FILES ? std::errc::too_many_files_open
-                                                                    : std::errc::io_error),
-            path + " can't be read");
-    return text;
-}
 
 bool hasLine(const std::string& lines, const std::string& line) {
     return ('\n' + lines).find('\n' + line + '\n') != std::string::npos;
 }
 
 bool KnownStores::has(const std::string& folder) const {
-    return hasLine(textOf(file_), folder);
+    return stores_.facts().find("at", folder);
 }
 
 void KnownStores::remember(const std::string& folder) const {
     const HoldingDisk holder = diskHolding(realPath(folder));
-    const std::string& place = holder.directory;
-    const bool isNoted = holder.stays && !place.empty() && place.find('\n') == place.npos;
-    const std::string known = textOf(file_), disk = isNoted ? diskLine(holder.volume, place) : "";
-    if (hasLine(known, folder) && (disk.empty() || hasLine(known, disk))) return;
-    std::string lines;
-    std::istringstream before(known);
-    for (std::string line; std::getline(before, line);)
-        if (line != folder && (!line.starts_with(diskWord) || placeOf(line) != placeOf(disk)))
-            lines += line + '\n';
-    if (!disk.empty()) lines += disk + '\n';
-    (void)replaceFile(windowsPathOf(file_), lines + folder + '\n');
+    const std::string &place = holder.directory, store = StoresOfHome::identityOf(folder);
+    (void)stores_.change([&](StoreFacts& facts) {
+        if (holder.stays && !place.empty() && place.find('\n') == place.npos)
+            facts.put({store, "disk", place, holder.volume});
+        const StoreFact* const known = facts.find("at", folder);
+        if (!known || known->store != StoresOfHome::toBeAsked) facts.put({store, "at", folder});
+    });
 }
 
 std::string KnownStores::missingDiskText(const std::string& folder) const {
@@ -91,24 +61,23 @@ std::string KnownStores::missingDiskText(const std::string& folder) const {
                " would lie on another one. This mounts it: sudo mount " + forShell(place) +
                "\nIf there is none any more, remove its line from /etc/fstab.";
     const HoldingDisk holder = diskHolding(real);
-    std::istringstream known(textOf(file_));
-    for (std::string line; std::getline(known, line);) {
-        const std::string was = line.starts_with(diskWord) ? placeOf(line) : "";
-        if (was.size() <= holder.directory.size() || !isBelow(real, was)) continue;
-        if (line == diskLine(holder.volume, was)) continue;  // it is there, without a mount of its own
-        if (isBelow(realPath(home_), was)) continue;         // this list lay there, too, and has moved
+    for (const StoreFact& disk : stores_.facts()) {
+        const std::string& was = disk.about;
+        if (disk.kind != "disk" || was.size() <= holder.directory.size() || !isBelow(real, was)) continue;
+        if (disk.number == holder.volume) continue;   // it is there, without a mount of its own
+        if (isBelow(realPath(home_), was)) continue;  // this list lay there, too, and has moved
         return "The disk with the backups is missing: nothing is mounted at " + was +
                ". Connect it. If the backups have moved, and lie in " + folder +
-               " without it from now on, this lets them be used: rm " + forShell(file_);
+               " without it from now on, this lets them be used: " +
+               forgetCommand("/ disk " + std::to_string(disk.number) + " /d");
     }
     return {};
 }
 
 std::vector<std::string> KnownStores::all() const {
     std::vector<std::string> folders;
-    std::istringstream known(textOf(file_));
-    for (std::string folder; std::getline(known, folder);)
-        if (!folder.starts_with(diskWord)) folders.push_back(folder);
+    for (const StoreFact& fact : stores_.facts())
+        if (fact.kind == "at") folders.push_back(fact.about);
     return folders;
 }
 
@@ -166,13 +135,14 @@ std::string KnownStores::movedDiskText(const std::string& folder) {
     if (const auto mounts = mountsOf(folder);
         place.empty() && !mounts.empty() && isBelow(folder, mounts.front().directory))
         place = mounts.front().directory;
-    const OwnStores own(homeDirectory());
+    const StoreFacts known = StoresOfHome(homeDirectory()).facts();
+    const StoreFact* const its = known.find("at", folder);
     const std::u16string node = optGetCurrentOptions()->nodeName;
     // Other people's backups may lie in a folder of the same name. Earlier versions have noted nothing.
     const auto isOwnStore = [&](const std::string& store) {
-        if (!psFileExists(windowsPathOf(own.file())) || own.has("? " + folder)) return true;
-        const std::string mark = OwnStores::markOf(store);
-        return !mark.empty() && (own.has(mark) || own.has(OwnStores::lineOf(mark, node)));
+        if (known.empty() || (its && its->store == StoresOfHome::toBeAsked)) return true;
+        const std::string identity = StoresOfHome::identityOf(store);
+        return known.isOwn(identity) || known.isOwn(identity, node);
     };
     for (const MountedFileSystem& mount : mountsOf("")) {
         if (mount.directory.empty() || mount.type == "autofs") continue;  // a look would mount it, or wait
@@ -198,27 +168,20 @@ std::string KnownStores::goneText(const std::string& folder) {
            " are gone: somebody has moved or deleted them, or their disk is not there.";
 }
 
-std::string KnownStores::beginAnewText() const {
-    return "\nIf they are gone for good, or another disk takes turns with theirs, this lets new ones begin: "
-           "rm " +
-           forShell(file_);
+std::string KnownStores::beginAnewText(const std::string& folder) const {
+    std::string pattern;
+    for (const char letter : folder) {
+        if (std::string_view("\\[*^$:").find(letter) != std::string_view::npos) pattern += '\\';
+        pattern += letter;
+    }
+    return "\nIf they are gone for good, or another disk takes turns with theirs, this lets new ones "
+           "begin: " +
+           forgetCommand("\\: at " + pattern + "$:d");
 }
 
-std::uint64_t SeenStores::seen(const std::string& store) const {
-    std::istringstream lines(textOf(file_));
-    std::string name;
-    for (std::uint64_t next = 0; lines >> name >> next;)
-        if (name == store) return next;
-    return 0;
-}
-
-void SeenStores::note(const std::string& store, std::uint64_t next) const {
-    if (seen(store) == next) return;
-    std::istringstream lines(textOf(file_));
-    std::string name, others;
-    for (std::uint64_t its = 0; lines >> name >> its;)
-        if (name != store) others += name + ' ' + std::to_string(its) + '\n';
-    (void)replaceFile(windowsPathOf(file_), others + store + ' ' + std::to_string(next) + '\n');
+std::string KnownStores::forgetCommand(const std::string& pattern) const {
+    (void)stores_.change([](StoreFacts&) {});  // an earlier version's notes stand there from now on
+    return "sed -i " + forShell(pattern) + ' ' + forShell(stores_.file());
 }
 
 std::string KnownStores::sharedText(const std::string& folder) {

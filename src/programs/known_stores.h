@@ -7,17 +7,16 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "session/conversation/stores_of_home.h"
 
 namespace zar {
 
-// Small files that hold a note in each line. Throws std::system_error when the disk does not give one that is
-// there.
-std::string textOf(const std::string& path);
+// In small files that hold a note in each line.
 bool hasLine(const std::string& lines, const std::string& line);
 
 class KnownStores {
 public:
-    explicit KnownStores(const std::string& home) : home_(home), file_(home + "/stores") {}
+    explicit KnownStores(const std::string& home) : home_(home), stores_(home) {}
 
     bool has(const std::string& folder) const;
     void remember(const std::string& folder) const;
@@ -41,7 +40,9 @@ public:
     static std::string movedDiskText(const std::string& folder);
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
-    std::string beginAnewText() const;
+    std::string beginAnewText(const std::string& folder) const;
+    // Takes the lines that match out of what the home knows, for people to type.
+    std::string forgetCommand(const std::string& pattern) const;
     // Somebody could exchange root's backups there; else empty.
     static std::string exposedText(const std::string& folder);
     // Before backups begin in a folder that holds files of people, which are left out from then on; else
@@ -51,22 +52,8 @@ public:
     static std::string ownDiskText(const std::string& folder);
 
 private:
-    const std::string home_, file_;
-};
-
-// How far the stores had come when this home saw them last, by their own names.
-class SeenStores {
-public:
-    explicit SeenStores(const std::string& home) : file_(home + "/stores.seen") {}
-
-    // Somebody has put an earlier state in the place of a store: what came since is not in it.
-    bool isEarlier(const std::string& store, std::uint64_t next) const { return next < seen(store); }
-    void note(const std::string& store, std::uint64_t next) const;
-
-private:
-    std::uint64_t seen(const std::string& store) const;
-
-    const std::string file_;
+    const std::string home_;
+    const StoresOfHome stores_;
 };
 
 }  // namespace zar

@@ -107,7 +107,6 @@ void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& 
     const std::u16string& cache = options.snapshotCacheLocation;  // of snapshots that a plug-in takes
     std::ranges::move(psBuildSnapshotCacheExclList(cache.empty() ? u"*:" : mxQuotePath(followLinks(cache))),
                       std::back_inserter(statements));
-    exclude(u"EXCLUDE", optJoinPath(options.configDir, u"stores.seen"));  // each backup changes it
     // What opens enciphered files, or will, never lies readable in a backup. A crashed program's memory holds
     // it. Where a person has a key, these files travel under that one.
     std::vector<std::u16string_view> secret{u"zarcrash.dmp"};

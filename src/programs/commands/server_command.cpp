@@ -182,7 +182,7 @@ int serve(const ServerCommand& command) {
     if (const std::string missing = known.missingDiskText(folder); !missing.empty()) return fail(missing);
     const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
-        return fail(KnownStores::goneText(folder) + known.beginAnewText());
+        return fail(KnownStores::goneText(folder) + known.beginAnewText(folder));
     if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
         return fail(strange);
     const bool begins = KnownStores::look(folder).failed();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "base/codes.h"
@@ -18,7 +19,7 @@
 #include "platform/volumes/mount_table.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
-#include "session/conversation/own_stores.h"
+#include "session/conversation/stores_of_home.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
@@ -71,6 +72,12 @@ bool isInOwnHome(const std::string& folder) {
     });
 }
 
+bool hasBegun(const std::string& store) try {
+    return StoresOfHome(homeDirectory()).facts().isOwn(StoresOfHome::identityOf(store));
+} catch (const std::system_error&) {  // nobody knows now
+    return false;
+}
+
 // What acts here does so with the rights of whoever backs up.
 bool mayGiveCommands(const SessionObject& session) {
     const CommMethod method = session.attr.commMethod;
@@ -81,8 +88,7 @@ bool mayGiveCommands(const SessionObject& session) {
             return !psFileExists(windowsPathOf(file)) || isOwn(file);
         };
         return isInOwnHome(folder) && isOwn(folder) && isWrittenHere("/server.opt") &&
-               isWrittenHere("/copied.opt") &&
-               OwnStores(homeDirectory()).has(OwnStores::markOf(folder));  // and not copied to there
+               isWrittenHere("/copied.opt") && hasBegun(folder);  // and not copied to there
     }
     return session.attr.sessionKeyEstablished && isPrivate(session);
 }
