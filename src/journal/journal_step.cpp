@@ -14,6 +14,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/server_corr_table.h"
 #include "journal/operations.h"
@@ -54,8 +55,10 @@ struct JournalPart {
     bool isAsked = false;  // else all is looked at, and later backups begin with this one
 };
 
-// A walk over all is quicker than to wait for longer.
-constexpr auto patience = std::chrono::seconds(10);
+// A walk over all is quicker than to wait for longer. Who has set the usual limit himself waits for that.
+std::chrono::milliseconds patience() {
+    return testFlag(TEST_JNLINBNPTIMEOUT) ? PipeTransport::peekTime() : std::chrono::seconds(10);
+}
 
 JournaledRequest* journalOf(const baSpec& spec) {
     const auto* const part = spec.extras.find<JournalPart>();
@@ -109,8 +112,7 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     if (!sessTestFuncMap(session, ServerFunction::version7_1) || session.attr.mode == SessionMode::failover)
         return {};
     auto journal = std::make_shared<JournaledRequest>();
-    journal->connection =
-        JnlConnection::jnlSignon(std::min<std::chrono::milliseconds>(patience, PipeTransport::peekTime()));
+    journal->connection = JnlConnection::jnlSignon(patience());
     if (!journal->connection) return {};
     std::u16string path = fmGetRealPathName(spec.fileSpec);
     while (path.ends_with(u'\\')) path.pop_back();
