@@ -168,8 +168,9 @@ Rc makeReadyToWrite(DataHandle& object) {
     }
     if (error != ERROR_FILE_NOT_FOUND) return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
     if (!object.isDirectory()) return {};
-    const Rc rc = fioMakeDirectory(object.openName,
-                                   object.getsSecurity() ? DirectoryFor::restore : fioDirectoryFor(object.spec));
+    const Rc rc = fioMakeDirectory(
+        object.openName, object.getsSecurity() ? DirectoryFor::restore : fioDirectoryFor(object.spec));
+    if (rc.ok()) folders.made(object.name);
     return rc == rc::alreadyExists ? Rc() : rc == rc::accessDenied ? Rc(rc::directoryNotMade) : rc;
 }
 

@@ -214,7 +214,8 @@ Rc HlClose(DataHandle& object) {
     const Rc missing = described.result();
     if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);
     if (notes && object.stands && (!object.noted || object.attrib.dep.hardLinksHash != 0))
-        object.isDirectory() ? notes->standsFolder(object.name) : notes->stands(object.openName);
+        object.isDirectory() ? notes->standsFolder(object.name, object.openName)
+                             : notes->stands(object.openName);
     whole.note(described.result());
     ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());
     return whole.result();

@@ -113,8 +113,21 @@ Rc RestoreFolders::find(View path, const Way& way, FolderPtr& folder) {
         rc = findOnce(path, way, folder);
     }
     // What a killed restore has left there goes.
-    if (rc.ok() && !std::exchange(known_[keyOf(path)].isClear, true)) removeUnfinishedFiles(folder->nameOf());
+    if (rc.failed()) return rc;
+    Known& known = known_[keyOf(path)];
+    if (!std::exchange(known.isClear, true) && !known.isNew) removeUnfinishedFiles(folder->nameOf());
     return rc;
+}
+
+void RestoreFolders::made(View path) {
+    const std::lock_guard guard(mutex_);
+    known_[keyOf(withoutEnd(path))].isNew = true;
+}
+
+bool RestoreFolders::isNew(View path) {
+    const std::lock_guard guard(mutex_);
+    const auto known = known_.find(keyOf(withoutEnd(path)));
+    return known != known_.end() && known->second.isNew;
 }
 
 Rc RestoreFolders::findOnce(View path, const Way& way, FolderPtr& folder) {
@@ -161,7 +174,7 @@ Rc RestoreFolders::enter(const Folder& above, View path, const Way& way, FolderP
             return rc == rc::accessDenied ? rc::directoryNotMade : rc == rc::notFound ? rc::pathNotFound : rc;
         if (rc.ok()) {
             if (isPrivate) unknown_.emplace(path);
-            known_[keyOf(path)] = {.seen = {}, .isRefused = false, .isClear = true};
+            known_[keyOf(path)] = {.seen = {}, .isNew = true};
         }
         folder = above.enter(name, {}, error);
     }

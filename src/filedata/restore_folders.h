@@ -43,6 +43,9 @@ public:
     // The folder above it is where this restore may write, or missing.
     bool mayWrite(std::u16string_view name);
 
+    // This restore has made it: what is in it has come since.
+    void made(std::u16string_view path);
+    bool isNew(std::u16string_view path);
     // As the restore has left it. Null: nothing goes there.
     void know(std::u16string_view path, HANDLE folder);
 
@@ -67,7 +70,7 @@ public:
 private:
     struct Known {
         Folder::Identity seen;
-        bool isRefused = false, isClear = false;
+        bool isRefused = false, isNew = false, isClear = false;
     };
     bool isBelowTop(std::u16string_view path) const;
     FolderPtr open(std::u16string_view path, DWORD& error);

@@ -209,7 +209,7 @@ std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::sp
 
     existed = opened.existed;
     auto file = std::make_shared<DiskFile>(std::move(opened.file), opened.pathOnly, facts.st_mode & S_IFMT);
-    file->openedAs({facts.st_ino, facts.st_ctim, {facts.st_uid, facts.st_gid, facts.st_mode}});
+    file->openedAs({facts.st_ino, facts.st_ctim, {facts.st_uid, facts.st_gid, facts.st_mode}, facts.st_dev});
     if (stream) {
         auto result = openNamedStream(file, path.stream(), wish.disposition, wish.writes, existed);
         if (result) result->sharing() = std::move(entry);

@@ -63,14 +63,20 @@ public:
     mode_t type() const override { return type_; }
     int descriptor() const override { return file_.number(); }
 
-    // What it was when it was opened by its name; 0 for a file that was made without one.
+    // What it was when it was opened by its name, or a new one when it was protected; 0 before.
     struct Version {
         std::uint64_t number = 0;
         timespec changed{};
         PosixFacts posix{};
+        std::uint64_t volume = 0;
     };
     void openedAs(const Version& version) { opened_ = version; }
     const Version& openedAs() const { return opened_; }
+
+    // It was made without a name, and has none yet: nobody else has done anything with it, and all that it
+    // can have got from its folder are a group and an access list.
+    void isNew(bool now) { isNew_ = now; }
+    bool isNew() const { return isNew_; }
 
     void deleteOnClose(const LinuxPath& path);
 
@@ -94,6 +100,7 @@ private:
     bool pathOnly_;
     mode_t type_;
     Version opened_;
+    bool isNew_ = false;
     Descriptor directory_;  // of the name that goes at the end
     std::string nameToDelete_;
     std::mutex locksMutex_;

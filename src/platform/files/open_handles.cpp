@@ -183,9 +183,11 @@ BOOL SetFileTime(HANDLE handle, const FILETIME* creation, const FILETIME* lastAc
         // Given together and equal, the creation time needs no place of its own.
         const bool link = file->type() == S_IFLNK;
         const bool ordinary = isGiven(lastWrite) && *creation == *lastWrite;
-        FileExtras extras = readExtras(object, link);
+        auto* const disk = dynamic_cast<DiskFile*>(file);
+        FileExtras extras = disk && disk->isNew() ? FileExtras() : readExtras(object, link);
         const std::uint64_t wanted = ordinary ? 0 : steps(*creation);
         if (extras.creationTime != wanted) {
+            if (disk) disk->isNew(false);
             extras.creationTime = wanted;
             if (const int failed = writeExtras(object, link, extras)) return failWith(errorFromErrno(failed));
         }

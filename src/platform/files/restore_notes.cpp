@@ -24,6 +24,7 @@
 #include "platform/machine_run.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/volumes/mounts.h"
 #include "platform/volumes/volume_identity.h"
 
 namespace zar {
@@ -40,6 +41,7 @@ enum Kind : std::uint64_t {
     standing = 5,
     replaced = 6,  // one that keeps other names: disk, number, when it was written
     synced = 7,    // disk, and the record up to which all is on it
+    named = 8,     // the one that was coming stands: disk, number, by when it had its name
 };
 
 constexpr std::int64_t syncedEvery = 60;  // seconds
@@ -52,8 +54,8 @@ std::uint64_t subjectFrom(std::u16string_view what) {
     return what.empty() ? 0 : numberOf(what);
 }
 
-std::uint64_t nanoseconds(const statx_timestamp& time) {
-    return static_cast<std::uint64_t>(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+std::uint64_t nanoseconds(const auto& time) {
+    return static_cast<std::uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<std::uint64_t>(time.tv_nsec);
 }
 
 fs::path folderOfNotes() {
@@ -176,14 +178,14 @@ bool RestoreNotes::look(int folder, const char* path, int flags, Facts& facts) {
     struct statx found {};
     if (statx(folder, path, flags | AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &found) != 0) return false;
     const std::uint64_t device = makedev(found.stx_dev_major, found.stx_dev_minor);
-    facts = {.object = {volumeOf(device, folder, path), found.stx_ino},
+    facts = {.object = {volumeOf(device, folder, path).identity, found.stx_ino},
              .written = nanoseconds(found.stx_mtime),
              .changed = nanoseconds(found.stx_ctime),
              .names = S_ISDIR(found.stx_mode) ? 1 : found.stx_nlink};
     return true;
 }
 
-std::uint64_t RestoreNotes::volumeOf(std::uint64_t device, int folder, const char* path) {
+RestoreNotes::Volume RestoreNotes::volumeOf(std::uint64_t device, int folder, const char* path) {
     const Volumes::value_type* const last = lastVolume_.load(std::memory_order_acquire);
     if (last && last->first == device) return last->second;
     const std::lock_guard lock(mutex_);
@@ -191,8 +193,9 @@ std::uint64_t RestoreNotes::volumeOf(std::uint64_t device, int folder, const cha
     if (known == volumes_.end()) {
         const Descriptor object(*path ? openat(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
         const std::uint64_t volume = volumeIdentity(object.number());
-        if (volume == 0) return 0;  // it may be known next time
-        known = volumes_.emplace(device, volume).first;
+        if (volume == 0) return {};  // it may be known next time
+        const bool hasOurClock = fileSystemKind(object.number()) != FileSystemKind::network;
+        known = volumes_.emplace(device, Volume{volume, hasOurClock}).first;
     }
     lastVolume_.store(&*known, std::memory_order_release);
     return known->second;
@@ -209,6 +212,13 @@ bool RestoreNotes::look(std::u16string_view name, Facts& facts) {
 
 bool RestoreNotes::look(HANDLE file, Facts& facts) {
     const OpenFile* const opened = openFile(file);
+    if (const auto* const disk = dynamic_cast<const DiskFile*>(opened);
+        disk && disk->isNew() && disk->openedAs().number != 0) {
+        const DiskFile::Version& now = disk->openedAs();
+        facts = {.object = {volumeOf(now.volume, disk->descriptor(), "").identity, now.number},
+                 .changed = nanoseconds(now.changed)};
+        return true;
+    }
     return opened && opened->descriptor() >= 0 && look(opened->descriptor(), "", AT_EMPTY_PATH, facts);
 }
 
@@ -291,14 +301,21 @@ void RestoreNotes::stands(std::u16string_view file) {
 }
 
 void RestoreNotes::stands(HANDLE file) {
+    if (const DiskFile* const disk = objectOf<DiskFile>(file); disk && disk->openedAs().number != 0) {
+        const Volume volume = volumeOf(disk->openedAs().volume, disk->descriptor(), "");
+        timespec now{};
+        clock_gettime(CLOCK_REALTIME, &now);
+        if (volume.hasOurClock)
+            return noteWithNext({named, volume.identity, disk->openedAs().number, nanoseconds(now)});
+    }
     Facts facts;
     if (!look(file, facts)) return;
     noteWithNext({standing, facts.object.first, facts.object.second, facts.changed});
 }
 
-void RestoreNotes::standsFolder(std::u16string_view name) {
+void RestoreNotes::standsFolder(std::u16string_view name, std::u16string_view openName) {
     Facts facts;
-    if (!look(name, facts) || facts.object.first == 0) return;  // its disk can't be told now
+    if (!look(openName, facts) || facts.object.first == 0) return;  // its disk can't be told now
     note({folder, numberOf(name), facts.object.first, facts.object.second});
 }
 
@@ -345,7 +362,7 @@ void RestoreNotes::read() {
 
 void RestoreNotes::take(const Note& one, std::uint64_t position) {
     const Object object{one.first, one.second};
-    const bool isOfFile = one.kind == coming || one.kind == standing;
+    const bool isOfFile = one.kind == coming || one.kind == standing || one.kind == named;
     if (isOfFile && position < since_) disks_[one.first].last = position;
     switch (one.kind) {
         case run:
@@ -367,7 +384,11 @@ void RestoreNotes::take(const Note& one, std::uint64_t position) {
             [[fallthrough]];
         case coming:
         case standing:
-            objects_.insert_or_assign(object, Known{one.kind, one.third, position});
+            objects_.insert_or_assign(object, Known{one.kind, one.third, one.third, position});
+            break;
+        case named:
+            if (const auto known = objects_.find(object); known != objects_.end())
+                known->second = {standing, known->second.since, one.third, position};
             break;
         case synced:
             disks_[one.first].synced = one.second;
@@ -396,8 +417,8 @@ RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
         return facts.changed >= begun_ ? changed : Found::before;
     }
     const Known& known = found->second;
-    if (known.kind == replaced) return known.time == facts.written ? Found::before : Found::others;
-    const bool isSame = known.time == facts.changed;
+    if (known.kind == replaced) return known.since == facts.written ? Found::before : Found::others;
+    const bool isSame = known.since <= facts.changed && facts.changed <= known.until;
     if (!isSame && known.kind == standing && facts.names < 2) return changed;
     if (!isProven(facts.object, known)) return Found::unproven;
     return isSame ? Found::ours : Found::touched;

@@ -54,8 +54,8 @@ public:
     void comes(std::u16string_view hiddenName);  // the same of one that has a name already
     void replaces(std::u16string_view file);     // its other names stay, and were not changed by others
     void stands(std::u16string_view file);
-    void stands(HANDLE file);
-    void standsFolder(std::u16string_view folder);
+    void stands(HANDLE file);  // which has just got its name
+    void standsFolder(std::u16string_view folder, std::u16string_view openName);
 
     enum class Found {
         nothing,
@@ -85,13 +85,18 @@ private:
         std::uint64_t kind, first, second, third;
     };
     struct Known {
-        std::uint64_t kind = 0, time = 0, position = 0;
+        std::uint64_t kind = 0, since = 0, until = 0;  // it was changed last between these
+        std::uint64_t position = 0;
     };
     using Object = std::pair<std::uint64_t, std::uint64_t>;  // its volume and its number there
     struct HashObject {
         std::size_t operator()(const Object& object) const {
             return object.first * 31 + object.second * 0x9E3779B97F4A7C15;
         }
+    };
+    struct Volume {
+        std::uint64_t identity = 0;
+        bool hasOurClock = false;
     };
     struct Facts {
         Object object;
@@ -102,7 +107,7 @@ private:
     bool look(std::u16string_view name, Facts& facts);
     bool look(HANDLE file, Facts& facts);
     bool look(int folder, const char* path, int flags, Facts& facts);
-    std::uint64_t volumeOf(std::uint64_t device, int folder, const char* path);
+    Volume volumeOf(std::uint64_t device, int folder, const char* path);
     void write(std::span<const Note> notes);
     void note(const Note& note);
     void noteWithNext(const Note& note);
@@ -121,7 +126,7 @@ private:
     std::size_t waits_ = 0;
     std::atomic<std::uint64_t> written_ = 0;  // records, also those that are about to be
     std::atomic<std::int64_t> synced_ = 0;    // a time in seconds
-    using Volumes = std::map<std::uint64_t, std::uint64_t>;
+    using Volumes = std::map<std::uint64_t, Volume>;
     std::atomic<const Volumes::value_type*> lastVolume_ = nullptr;
 
     std::mutex mutex_;  // for all that follows

@@ -2,9 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
+#include <vector>
 
+#include "platform/files/folder.h"
+#include "platform/files/unnamed_file.h"
+#include "platform/security/security.h"
+#include "platform/test_files.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -12,6 +18,9 @@ namespace {
 
 using Found = RestoreNotes::Found;
 using Folder = RestoreNotes::Folder;
+
+constexpr DWORD ownerGroupAndDacl =
+    OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION;
 
 class RestoreNotesTest : public testing::Test {
 protected:
@@ -89,6 +98,28 @@ TEST_F(RestoreNotesTest, vouchForNothingThatWasNotSynced) {
     EXPECT_EQ(notes.find(u"C:\\new"), Found::ours);
 }
 
+// Files that come without a name: whether one was changed since is known without another look at it.
+TEST_F(RestoreNotesTest, knowNewFilesByTheirHandles) {
+    const std::vector<BYTE> security = securityOf({geteuid(), getegid(), S_IFREG | 0644});
+    DWORD error = 0;
+    const FolderPtr folder = zar::Folder::open(u"C:\\", zar::Folder::Links::refuse, error);
+    ASSERT_TRUE(folder);
+    RestoreNotes notes("1");
+    for (const std::u16string_view name : {u"a", u"b", u"c"}) {
+        const Handle file(createUnnamedFile(*folder, WRITE_DAC));
+        EXPECT_TRUE(SetKernelObjectSecurity(file, ownerGroupAndDacl, security));
+        notes.comes(file);
+        EXPECT_EQ(giveName(file, folder->nameOf(name)), 0u);
+        notes.stands(file);
+    }
+    nextTick();
+    std::filesystem::permissions(box_.linuxPath("b"), std::filesystem::perms::owner_all);
+    box_.write("c", "by hand!");
+    EXPECT_EQ(notes.find(u"C:\\a"), Found::ours);
+    EXPECT_EQ(notes.find(u"C:\\b"), Found::others);
+    EXPECT_EQ(notes.find(u"C:\\c"), Found::others);
+}
+
 TEST_F(RestoreNotesTest, knowAFileThatWasAboutToTakeItsName) {
     box_.write("coming", "restored");
     {
@@ -107,8 +138,8 @@ TEST_F(RestoreNotesTest, noticeAFolderThatWasExchanged) {
     nextTick();
     {
         RestoreNotes notes("1");
-        notes.standsFolder(u"C:\\docs");
-        notes.standsFolder(u"C:\\docs\\a");
+        notes.standsFolder(u"C:\\docs", u"C:\\docs");
+        notes.standsFolder(u"C:\\docs\\a", u"C:\\docs\\a");
     }
     std::filesystem::remove_all(box_.linuxPath("docs/a"));
     std::filesystem::rename(box_.linuxPath("mine"), box_.linuxPath("docs/a"));

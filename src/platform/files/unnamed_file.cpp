@@ -35,7 +35,9 @@ HANDLE createUnnamedFile(const Folder& folder, DWORD access) {
         if (unknown) return fail(ERROR_NOT_SUPPORTED);
         return fail(errorFromErrno(errno));
     }
-    const HANDLE handle = openHandle(std::make_shared<DiskFile>(std::move(file), false, S_IFREG));
+    auto made = std::make_shared<DiskFile>(std::move(file), false, S_IFREG);
+    made->isNew(true);
+    const HANDLE handle = openHandle(std::move(made));
     return handle ? handle : INVALID_HANDLE_VALUE;
 }
 
@@ -49,17 +51,21 @@ Descriptor scratchFileIn(const std::string& folder) {
 }
 
 DWORD giveName(HANDLE file, std::u16string_view name) {
-    const DiskFile* object = objectOf<DiskFile>(file);
+    DiskFile* const object = objectOf<DiskFile>(file);
     if (!object) return GetLastError();
     const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return path.error();
-    // Not every kernel lets everybody do it the short way.
-    if (linkat(object->descriptor(), "", AT_FDCWD, path.c_str(), AT_EMPTY_PATH) == 0) return 0;
-    if (errno == EEXIST) return ERROR_ALREADY_EXISTS;
     char opened[32];
     std::snprintf(opened, sizeof opened, "/proc/self/fd/%d", object->descriptor());
-    if (linkat(AT_FDCWD, opened, AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0) return 0;
-    return errno == ENOENT ? nameError(path, errno) : errorFromErrno(errno);
+    // Not every kernel lets everybody do it the short way.
+    const bool isNamed =
+        linkat(object->descriptor(), "", AT_FDCWD, path.c_str(), AT_EMPTY_PATH) == 0 ||
+        (errno != EEXIST && linkat(AT_FDCWD, opened, AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0);
+    if (isNamed) object->isNew(false);
+    if (isNamed) return 0;
+    return errno == EEXIST   ? ERROR_ALREADY_EXISTS
+           : errno == ENOENT ? nameError(path, errno)
+                             : errorFromErrno(errno);
 }
 
 }  // namespace zar

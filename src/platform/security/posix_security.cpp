@@ -226,11 +226,36 @@ struct PlainSecurity {
     std::vector<BYTE> descriptor;
     PosixFacts facts;
     std::uint64_t device = 0;  // where a file has kept them: others there do as well
+    bool isGiven = false;      // to somebody else than who makes it
 };
 thread_local PlainSecurity lately;
 
 bool isOfAll(DWORD parts) {
     return (parts | SACL_SECURITY_INFORMATION) == everyPart;
+}
+
+constexpr std::uint32_t special = 07000;  // may be taken away from one file, and not from another
+
+// The same for a new file, without asking what it has got from its folder: a list that says no more than the
+// mode takes the place of the folder's.
+bool applyToNew(DiskFile& file, const PlainSecurity& wanted) {
+    const auto [owner, group, mode] = wanted.facts;
+    const ObjectRef object = file.object();
+    if (!S_ISREG(mode) || mode & special || (wanted.isGiven && object.setOwner(owner, group) != 0))
+        return false;
+    const auto allowed = [mode](int who) { return static_cast<std::uint16_t>(mode >> who & 7); };
+    const PosixAcl list = {{PosixAclEntry::owner, allowed(6), 0},
+                           {PosixAclEntry::group, allowed(3), 0},
+                           {PosixAclEntry::other, allowed(0), 0}};
+    struct statx reached;
+    if (writeAcl(object, AclUse::access, list) != 0 || object.status(reached) != 0 ||
+        PosixFacts{reached.stx_uid, reached.stx_gid, reached.stx_mode} != wanted.facts)
+        return false;
+    file.openedAs({reached.stx_ino,
+                   {reached.stx_ctime.tv_sec, reached.stx_ctime.tv_nsec},
+                   wanted.facts,
+                   makedev(reached.stx_dev_major, reached.stx_dev_minor)});
+    return true;
 }
 
 // True when that was all: the object has them now.
@@ -242,7 +267,7 @@ bool applyPlain(const ObjectRef& object, PlainSecurity& wanted) {
     if (readProtection(object, now, stored, &device) != 0 || stored ||
         (now.facts.mode & S_IFMT) != (facts.mode & S_IFMT) || apply(object, now, {facts, {}, {}}) != 0)
         return false;
-    constexpr std::uint32_t special = 07000;  // may be taken away from one file, and not from another
+    wanted.isGiven = now.facts.owner != facts.owner || now.facts.group != facts.group;
     if (device == wanted.device && !(facts.mode & special)) return true;
     struct statx reached;
     if (object.status(reached) != 0 ||
@@ -420,6 +445,10 @@ BOOL GetKernelObjectSecurity(HANDLE handle, SECURITY_INFORMATION parts, std::spa
 BOOL SetKernelObjectSecurity(HANDLE handle, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
     OpenFile* file = openFile(handle);
     if (!file) return FALSE;
+    auto* const disk = dynamic_cast<DiskFile*>(file);
+    if (disk && disk->isNew() && isOfAll(parts) && std::ranges::equal(descriptor, lately.descriptor) &&
+        applyToNew(*disk, lately))
+        return TRUE;
     const DWORD error = writeSecurity(file->object(), parts, descriptor);
     return error == 0 || failWith(error);
 }

@@ -29,9 +29,11 @@ bool rcIsExcluded(const restoreObj& restObj, const attrib_t& attrib) {
 
 // The directory that the object goes to is missing, or empty.
 static bool placeIsNew(const restListEntry& entry) {
+    const std::u16string place = fmGetPathName(getDestFileSpec(entry));
+    if (entry.spec->fileRun && entry.spec->fileRun->folders.isNew(place)) return true;
     DirectoryReader reader;
     DirectoryEntry first;
-    const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
+    const DWORD error = reader.open(place);
     return error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
 }
 
