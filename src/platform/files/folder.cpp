@@ -88,7 +88,7 @@ FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
     const LinuxPath path(name);
     if (error = path.error(); error) return nullptr;
     int opened = -1;
-    if (path.isHeld() || isFenced(path))
+    if (path.isHeld())
         opened = ::open(path.c_str(), how | O_NOFOLLOW);
     else if (links == Links::trusted)
         opened = placeToChange(std::string(path.view()) + "/.", LastName::asItIs).directory.release();

@@ -17,8 +17,6 @@
 
 #include "platform/errors.h"
 #include "platform/names/guarded_open.h"
-#include "platform/names/path_map.h"
-#include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mounts_of_users.h"
 #include "platform/volumes/places_of_disks.h"
 
@@ -303,29 +301,25 @@ Fences::~Fences() {
     --standing;
 }
 
-std::shared_ptr<const Fences::Folder> fenceAround(std::string_view path) {
-    if (standing.load(std::memory_order_acquire) == 0) return nullptr;
-    const std::shared_lock lock(mutex);
-    std::shared_ptr<const Fences::Folder> found;
-    for (const auto& folder : all)
-        if (isIn(path, folder->path) && (!found || folder->path.size() > found->path.size())) found = folder;
-    return found;
-}
-
-bool isFenced(const LinuxPath& path) {
-    return standing.load(std::memory_order_acquire) != 0 && path.isShortened() &&
-           fenceAround(liveSpelling(path));
-}
-
-Descriptor directoryInFence(const Fences::Folder& fence, std::string_view path) {
-    if (!fence.top.open()) {
-        errno = EACCES;
-        return {};
+std::optional<PlaceToChange> placeInFence(std::string_view path) {
+    if (standing.load(std::memory_order_acquire) == 0) return std::nullopt;
+    std::shared_ptr<const Fences::Folder> fence;
+    {
+        const std::shared_lock lock(mutex);
+        for (const auto& folder : all)
+            if (isIn(path, folder->path) && (!fence || folder->path.size() > fence->path.size()))
+                fence = folder;
     }
-    path.remove_prefix(std::min(fence.path.size() + 1, path.size()));
+    if (!fence) return std::nullopt;
+    if (!fence->top.open()) {
+        errno = EACCES;
+        return PlaceToChange{};
+    }
+    path.remove_prefix(std::min(fence->path.size() + 1, path.size()));
     const std::size_t slash = path.rfind('/');
     const std::string folder(slash == path.npos ? "." : path.substr(0, slash));
-    return openGuarded(fence.top.number(), folder, O_PATH | O_DIRECTORY, RESOLVE_BENEATH);
+    return PlaceToChange{openGuarded(fence->top.number(), folder, O_PATH | O_DIRECTORY, RESOLVE_BENEATH),
+                         path.empty() ? "." : std::string(path.substr(slash + 1))};
 }
 
 }  // namespace zar

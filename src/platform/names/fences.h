@@ -12,6 +12,7 @@
 #include <sys/types.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,8 +24,6 @@
 inline constexpr DWORD ERROR_UNTRUSTED_MOUNT_POINT = 448;
 
 namespace zar {
-
-class LinuxPath;
 
 class Fences {
 public:
@@ -43,16 +42,6 @@ public:
 private:
     std::vector<std::shared_ptr<const Folder>> folders_;
 };
-
-// The fenced folder that a path without links lies in; null for any other one.
-std::shared_ptr<const Fences::Folder> fenceAround(std::string_view path);
-
-// The directory that the last name of the path is in. Not open, with errno set, when it can't be
-// reached inside the fence.
-Descriptor directoryInFence(const Fences::Folder& fence, std::string_view path);
-
-// Whether the path leads through such a directory.
-bool isFenced(const LinuxPath& path);
 
 // Not open, with errno set, when a link is on the way.
 Descriptor openWithoutLinks(const std::string& directory);
@@ -85,6 +74,9 @@ struct PlaceToChange {
 
     std::string path() const;  // for calls that take no directory; good as long as it is open
 };
+// The same of a path without links that lies in a fenced folder; nothing for any other one. Not open when it
+// can't be reached inside the fence.
+std::optional<PlaceToChange> placeInFence(std::string_view path);
 enum class LastName { asItIs, followed };  // of a link: the link, or what it leads to if that is there
 PlaceToChange placeToChange(std::string_view path, LastName last);
 // The directory of such a name, good for all that is done in it and to it.

@@ -339,22 +339,17 @@ LinuxPath::LinuxPath(std::u16string_view path, For what) {
             append(found);
         }
     }
-    const auto fence = fenceAround(view());
-    if (!fence) {
-        if (what != For::looking && !device_ && !held_)
-            reach(what);
-        else if (size_ >= PATH_MAX)
-            shorten();
-        return;
+    if (std::optional<PlaceToChange> place = placeInFence(view())) {
+        const bool isMissing = errno == ENOENT || errno == ENOTDIR;
+        if (place->directory.open())
+            hold(std::move(place->directory), place->name);
+        else
+            error_ = isMissing ? ERROR_PATH_NOT_FOUND : ERROR_ACCESS_DENIED;
+    } else if (what != For::looking && !device_ && !held_) {
+        reach(what);
+    } else if (size_ >= PATH_MAX) {
+        shorten();
     }
-    Descriptor directory = directoryInFence(*fence, view());
-    if (!directory.open()) {
-        const bool missing = errno == ENOENT || errno == ENOTDIR;
-        error_ = missing ? ERROR_PATH_NOT_FOUND : ERROR_ACCESS_DENIED;
-        return;
-    }
-    hold(std::move(directory),
-         size_ > fence->path.size() + 1 ? std::string(view().substr(view().rfind('/') + 1)) : ".");
 }
 
 void LinuxPath::hold(Descriptor directory, std::string_view name) {
