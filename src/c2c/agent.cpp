@@ -100,6 +100,7 @@ private:
             takeRules(request);
             return {};
         }
+        if (!request.vmOptionStr.empty()) return takeMore(request.vmOptionStr.text({}), backup_.more);
         backup_.operands.push_back({{request.fs.text({}), request.hl.text({}), request.ll.text({})},
                                     request.isSubdirsIncluded != 0,
                                     toUtf8(request.backupXML.text({}))});
@@ -155,10 +156,17 @@ private:
         });
     }
 
+    static void takeLines(const std::u16string& text, const std::function<void(std::u16string line)>& take) {
+        for (std::size_t begin = 0, end; (end = text.find(u'\n', begin)) != text.npos; begin = end + 1)
+            take(text.substr(begin, end - begin));
+    }
     void takeRules(const verb::DiBackup& request) {
-        const std::u16string rules = request.overrideInclExclList.text({});
-        for (std::size_t begin = 0, end; (end = rules.find(u'\n', begin)) != rules.npos; begin = end + 1)
-            rules_.push_back(rules.substr(begin, end - begin));
+        takeLines(request.overrideInclExclList.text({}),
+                  [this](std::u16string rule) { rules_.push_back(std::move(rule)); });
+    }
+    static Rc takeMore(const std::u16string& text, std::vector<std::string>& more) {
+        takeLines(text, [&](const std::u16string& word) { more.push_back(toUtf8(word)); });
+        return {};
     }
 
     // The disks belong to this machine, too: it has to have opened them to others.
@@ -201,6 +209,7 @@ private:
     // Likewise. What others restore may only change folders that are open to them, and bring nothing there
     // that has come from any other place.
     Rc restore(const verb::DiRestore& request) {
+        if (!request.vssRestOpts.empty()) return takeMore(request.vssRestOpts.text({}), restore_.more);
         restore_.operands.push_back(
             {{request.fsName.text({}), request.hl.text({}), request.ll.text({})}, request.procSubDirs != 0});
         if (request.finished == 0) return {};

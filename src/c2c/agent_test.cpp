@@ -185,7 +185,8 @@ TEST(AgentSession, provesThePasswordInTheWayThatIsHardToGuess) {
         ASSERT_FALSE(proof.empty());
         const Rc rc = scPswdDecipher(cipher::aes128, password, CS_ASCII, KeyType::authentication,
                                      proof.revealBytes(), plain);
-        // With a wrong key, one of 256 ends like something that was enciphered; none has the size of two keys.
+        // With a wrong key, one of 256 ends like something that was enciphered; none has the size of two
+        // keys.
         constexpr std::size_t twoKeys = 32;
         EXPECT_EQ(rc.ok() && plain.size() == twoKeys, isOlder);
     }
@@ -241,6 +242,7 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
     AgentBackup backup{RequestType::selective,
                        {{{{}, u"/srv", {}}, false}, {{u"\\\\pc\\c$", u"\\d", u"\\*"}, true}}};
     backup.description = "why";
+    backup.more = {"-absolute", "-later=a b"};
     for (int round = 0; round < 2; ++round) {  // a line serves one request after the other
         ASSERT_EQ(askForBackup(session.line(), backup), Rc());
         std::vector<RemoteNews::Kind> kinds;
@@ -273,6 +275,7 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
         EXPECT_EQ(kinds.size(), 3u + 3 * 2 + 1);
         EXPECT_EQ(news.result, rc::abortedByUser);
         EXPECT_EQ(news.exitStatus, 4);
+        EXPECT_EQ(done.more, backup.more);
     }
     EXPECT_EQ(done.type, RequestType::selective);
     ASSERT_EQ(done.operands.size(), 2u);

@@ -37,7 +37,7 @@ struct AgentOperand {
 // machine's names.
 struct LentFrom {
     std::u16string node = {};                // that they belong to at the server
-    std::vector<std::u16string> rules = {};  // its INCLUDE and EXCLUDE lines
+    std::vector<std::u16string> rules = {};  // its lines of options that say how files are chosen and sent
     // The operands are the files of its first one, whose groups are open: they go there.
     std::optional<ObjEnumRequest> component = {};
 };
@@ -48,6 +48,7 @@ struct AgentBackup {
     bool filesOnly = false, dirsOnly = false, journaled = true;
     std::string description = {};  // of an archive
     std::optional<LentFrom> lent = {};
+    std::vector<std::string> more = {};  // options without a place here, as they are typed: "-absolute"
 };
 
 // What comes back on the agent's machine, from its own backups.
@@ -57,6 +58,7 @@ struct AgentRestore {
     bool latest = false, ifNewer = false, filesOnly = false, dirsOnly = false;
     Replace replace = Replace::prompt;  // nobody is asked: what exists stays
     dsDate pitDate = {};                // as everything was then
+    std::vector<std::string> more = {};  // as in AgentBackup
 };
 
 struct AgentQuery {

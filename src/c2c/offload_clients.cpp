@@ -39,6 +39,7 @@ public:
         backup.filesOnly = request.noDirs;
         backup.dirsOnly = request.noFiles;
         backup.journaled = request.journaled;
+        if (request.absolute) backup.more = {"-absolute"};
         if (const auto* const archive = request.extras.find<ArchiveRequest>())
             backup.description = toUtf8(archive->description);
         const auto* const offloaded = request.extras.find<OffloadedRequest>();

@@ -47,6 +47,17 @@ Rc sendRules(CommObject& line, std::u16string& rules) {
     return {};
 }
 
+// Options without a place of their own travel ahead as well, so that an older agent refuses.
+template <class Verb>
+Rc sendMore(CommObject& line, const std::vector<std::string>& more, Text<VF_WIDE> Verb::*place) {
+    if (more.empty()) return {};
+    std::u16string words;
+    for (const std::string& word : more) words += toUtf16(word) + u'\n';
+    Verb ahead;
+    ahead.*place = words;
+    return send(line, ahead);
+}
+
 }  // namespace
 
 Rc askForBackup(CommObject& line, const AgentBackup& backup) {
@@ -59,6 +70,7 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
         if (backup.lent->component) component = toUtf16(componentText(*backup.lent->component));
     }
     if (const Rc rc = sendRules(line, rules); rc.failed()) return rc;
+    if (const Rc rc = sendMore(line, backup.more, &verb::DiBackup::vmOptionStr); rc.failed()) return rc;
     for (const AgentOperand& operand : backup.operands) {
         verb::DiBackup request;
         request.fs = operand.names.fs;
@@ -87,6 +99,7 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
 Rc askForRestore(CommObject& line, const AgentRestore& restore) {
     if (restore.operands.empty()) return rc::invalidParameter;
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = sendMore(line, restore.more, &verb::DiRestore::vssRestOpts); rc.failed()) return rc;
     for (const AgentOperand& operand : restore.operands) {
         verb::DiRestore request;
         request.fsName = operand.names.fs;

@@ -143,7 +143,7 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
 
 bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     const auto* const part = spec.extras.find<JournalPart>();
-    if (!part) return false;
+    if (!part || spec.extras.find<EarlierState>()) return false;
     const auto walksAll = [&](MessageNumber why) {
         (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec,
                        StatusChange::To::same);
@@ -184,7 +184,9 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
 // Everything was looked at. What could not be backed up is for the next time.
 void JournalStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     JournaledRequest* const journal = journalOf(funcSpec.request);
-    if (!journal || !funcSpec.workDone || journal->hasNewRules) return;
+    if (!journal || !funcSpec.workDone || journal->hasNewRules ||
+        funcSpec.request.extras.find<EarlierState>())
+        return;
     FileSpaceRecord atServer;
     if (fsQueryByName(*ctx.session, fmGetRealFsName(funcSpec.request.fileSpec), atServer).failed()) return;
     const std::lock_guard lock(journal->mutex);

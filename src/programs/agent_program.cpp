@@ -23,6 +23,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/agent_mounts.h"
+#include "programs/agent_words.h"
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/component_list.h"
@@ -85,37 +86,6 @@ std::string openAround(const std::string& path) {
 
 std::string nameOf(const ObjectNames& names) {
     return toUtf8(names.fs + names.hl + names.ll);
-}
-
-// What a person would have typed.
-CommandLine lineOf(const AgentBackup& backup) {
-    std::vector<std::string> words;
-    switch (backup.type) {
-        case RequestType::incremental:
-            words = {"incremental"};
-            break;
-        case RequestType::incrByDate:
-            words = {"incremental", "-incrbydate"};
-            break;
-        case RequestType::snapDiff:
-            words = {"incremental", "-snapdiff"};
-            break;
-        case RequestType::selective:
-            words = {"selective"};
-            break;
-        case RequestType::archive:
-            words = {"archive"};
-            break;
-        default:
-            return {};
-    }
-    if (backup.filesOnly) words.push_back("-filesonly");
-    if (backup.dirsOnly) words.push_back("-dirsonly");
-    if (!backup.journaled && words[0] == "incremental") words.push_back("-nojournal");
-    if (!backup.description.empty()) words.push_back("-description=" + backup.description);
-    words.push_back("--");
-    for (const AgentOperand& operand : backup.operands) words.push_back(nameOf(operand.names));
-    return readCommandLine(words);
 }
 
 // Those of this machine, and what was asked for.
@@ -238,8 +208,14 @@ Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, Agen
         });
         return rc == rc::busy ? Rc() : rc;  // has been said
     }
-    const CommandLine line = lineOf(backup);
-    if (!line.command || !line.problem.empty()) return rc::notOffered;
+    std::vector<std::string> words = typedWords(backup), operands;
+    if (words.empty()) return rc::notOffered;
+    for (const AgentOperand& operand : backup.operands) operands.push_back(nameOf(operand.names));
+    const CommandLine line = lineFor(std::move(words), operands);
+    if (!line.problem.empty()) {
+        report.say(line.problem);
+        return {};
+    }
     return workFor(who, "backs up " + line.operands.front(), report, [&](Console& console) {
         const OwnOptions own(optionsFor(backup.operands.front().subfolders));
         exitStatus = carryOut(client_, console, line);
@@ -254,20 +230,19 @@ Rc AgentProgram::restore(const AgentVisitor& who, const AgentRestore& restore, A
         const std::vector<AgentOperand>& all = restore.operands;
         for (auto next = all.begin(); next != all.end();) {
             const AgentOperand& first = *next;
-            std::vector<std::string> words = {"restore"};
-            if (restore.latest) words.push_back("-latest");
-            if (restore.ifNewer) words.push_back("-ifnewer");
-            if (restore.filesOnly) words.push_back("-filesonly");
-            if (restore.dirsOnly) words.push_back("-dirsonly");
-            words.push_back("--");
+            std::vector<std::string> operands;
             // One folder takes them together, so that none falls onto another. To their own places they go
             // one by one: a folder behind others would be the place to put them.
             const bool together = !restore.destination.empty();
-            do words.push_back(nameOf(next->names));
+            do operands.push_back(nameOf(next->names));
             while (++next != all.end() && together && next->subfolders == first.subfolders);
-            if (together) words.push_back(restore.destination);
-            CommandLine line = readCommandLine(words);
-            if (!restore.pitDate.isZero()) line.options.pitDate = restore.pitDate;
+            if (together) operands.push_back(restore.destination);
+            const CommandLine line = lineFor(typedWords(restore), operands);
+            if (!line.problem.empty()) {
+                console.fail(line.problem);
+                exitStatus = 12;
+                return;
+            }
             const OwnOptions own(optionsFor(restore, first));
             exitStatus = std::max(exitStatus, carryOut(client_, console, line));
             console.beginAnew();
@@ -276,14 +251,8 @@ Rc AgentProgram::restore(const AgentVisitor& who, const AgentRestore& restore, A
 }
 
 Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
-    std::vector<std::string> words = {"query", "backup"};
-    if (query.allVersions) words.push_back("-inactive");
-    if (query.filesOnly) words.push_back("-filesonly");
-    if (query.dirsOnly) words.push_back("-dirsonly");
-    words.insert(words.end(), {"--", nameOf(query.names)});
-    CommandLine line = readCommandLine(words);
-    if (!query.pitDate.isZero()) line.options.pitDate = query.pitDate;
-
+    const CommandLine line = lineFor(typedWords(query), {nameOf(query.names)});
+    if (!line.problem.empty()) return rc::notOffered;
     VisitorConsole console(report, stops_);
     const Serving serving(console);
     if (serving.begun().failed()) return serving.begun();

@@ -163,7 +163,12 @@ public:
         // "-deletefiles=$WISH" that nobody has set is no yes.
         if (argument.ends_with('=') && isSwitch(*name)) line_.problem = needsValue(option.name);
         if (name->kind != OptionRow::Kind::command) return false;
-        options_.given_[name->name] = option.value;
+        // Of two lists one would be left out.
+        const auto [known, isNew] = options_.given_.try_emplace(name->name, option.value);
+        if (!isNew && !isSwitch(*name) && known->second != option.value)
+            line_.problem = "-" + option.name + " stands there twice: " + known->second + " and " +
+                            option.value + ". Only one can count.";
+        known->second = option.value;
         typed_[name->name] = option.name;
         return true;
     }
@@ -266,10 +271,28 @@ std::string CommandOptions::value(std::u16string_view name) const {
     return found == given_.end() ? std::string() : found->second;
 }
 
+ObjType CommandOptions::kinds() const {
+    return has(u"FILESONLY") ? ObjType::file : has(u"DIRSONLY") ? ObjType::directory : ObjType::filesAndDirs;
+}
+
 std::string CommandOptions::refusedOn(std::uint8_t way) const {
     for (const auto& [name, value] : given_)
         if (!(optGetOptionName(name)->use.ways & way)) return asciiLower(toUtf8(name));
     return {};
+}
+
+std::string CommandOptions::idleTogether() const {
+    std::string text;
+    for (const auto& [name, value] : given_) {
+        const OptionUse& use = optGetOptionName(name)->use;
+        const std::u16string_view missing = optNameOfId(use.with), other = optNameOfId(use.without);
+        const bool isAlone = !missing.empty() && !has(missing);
+        if (!isAlone && (other.empty() || !has(other))) continue;
+        text += std::string(text.empty() ? "" : "\n") + "-" + asciiLower(toUtf8(name)) + " does nothing " +
+                (isAlone ? "without -" + asciiLower(toUtf8(missing)) : "with -" + asciiLower(toUtf8(other))) +
+                ".";
+    }
+    return text;
 }
 
 std::vector<std::string> CommandOptions::words() const {

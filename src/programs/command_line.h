@@ -15,6 +15,7 @@
 #include "base/text/ds_date.h"
 #include "options/table/option_engine.h"
 #include "settings/current_options.h"
+#include "wire/codes.h"
 
 namespace zar {
 
@@ -30,10 +31,13 @@ public:
     // By whole names in capitals.
     bool has(std::u16string_view name) const { return given_.contains(name); }
     std::string value(std::u16string_view name) const;  // as it was typed
+    ObjType kinds() const;                              // files, directories or both
     std::vector<std::string> words() const;             // all of them, to type them again
     std::string again() const;                          // ... each with a blank in front
     // The first that does nothing on this way (optionBy), as it is typed; empty when all act.
     std::string refusedOn(std::uint8_t way) const;
+    // One that does nothing beside another one, or without it, and that one.
+    std::string idleTogether() const;
 
 private:
     friend class CommandOptionReader;

@@ -1,5 +1,6 @@
 #include "programs/lent_backup.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 
@@ -10,6 +11,9 @@
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
+#include "options/table/option_defaults.h"
+#include "options/table/option_names.h"
+#include "options/table/option_row.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "programs/backup_run.h"
@@ -33,10 +37,13 @@ std::shared_ptr<OptionSet> optionsOf(const LentFrom& lent) {
         changed.snapshotProviderFs = SnapshotProvider::none;
         changed.setBy[static_cast<std::size_t>(OptionId::snapshotProviderFs)] = optionSource::application;
         changed.inclExcl.reset();
+        optForget(changed, optionBy::reader);
         OptionInput input(changed);
         for (const std::u16string& rule : lent.rules) {
             const SplitOptionLine line = optSplitLine(rule);
-            if (!line.name.starts_with(u"INCLUDE") && !line.name.starts_with(u"EXCLUDE"))
+            const OptionRow* const option = optGetOptionName(line.name);
+            if (!line.name.starts_with(u"INCLUDE") && !line.name.starts_with(u"EXCLUDE") &&
+                !(option && (option->use.ways & optionBy::reader) != 0))
                 return rc::invalidParameter;
             if (const Rc rc = optSetOptionText(input, rule, optionSource::file); rc.failed()) return rc;
         }
@@ -151,6 +158,8 @@ Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, Agent
                           .choose = [&](baSpec& request) {
                               request.noFiles = backup.dirsOnly;
                               request.noDirs = backup.filesOnly;
+                              request.absolute =
+                                  std::ranges::find(backup.more, "-absolute") != backup.more.end();
                           }};
     std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
     for (const AgentOperand& operand : backup.operands) {

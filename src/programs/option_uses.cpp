@@ -31,8 +31,8 @@ bool isStatement(const OptionRow& option) {
 }  // namespace
 
 std::string idleOptionText(const CommandLine& line) {
-    std::string text;
-    if (!line.command) return text;
+    if (!line.command) return {};
+    std::string text = line.options.idleTogether();
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
         if (!option || actsIn(*option, *line.command)) continue;
@@ -43,6 +43,19 @@ std::string idleOptionText(const CommandLine& line) {
         if (!text.empty()) text += '\n';
         text += "-" + setting.name + " does nothing in 'zarc " + std::string(line.command->words) + "'. " +
                 std::string(own.empty() ? option->use.why : own);
+    }
+    return text;
+}
+
+std::string idleForReaderText(const CommandLine& line) {
+    std::string text;
+    for (const CommandLine::Setting& setting : line.settings) {
+        const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
+        if (!option || option->use.acts == optionIn::everywhere || !actsIn(*option, *line.command) ||
+            (option->use.ways & (optionBy::offload | optionBy::reader)) != 0)
+            continue;
+        text += std::string(text.empty() ? "" : "\n") + "-" + setting.name +
+                " does nothing with -offloadnodename: the other machine has its own.";
     }
     return text;
 }

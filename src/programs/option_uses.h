@@ -16,6 +16,9 @@ struct Command;
 // Why an option that was typed does nothing there, and what does; empty when all act.
 std::string idleOptionText(const CommandLine& line);
 
+// The same of what was typed to a backup whose files another machine reads (OFFLOADNODENAME).
+std::string idleForReaderText(const CommandLine& line);
+
 // Whether the command goes on without them: a backup does, since a line of a crontab may have had such an
 // option for years. One that deletes does not.
 bool passesIdleOptions(const CommandLine& line);

@@ -31,7 +31,9 @@ TEST(OptionUses, nothingIsTakenAndIgnored) {
             const OptionUse& use = name.row->use;
             const bool isTyped = !name.row->field || name.row->reading.form == OptionForm::operand;
             const std::string option = asciiLower(toUtf8(name.name));
-            const CommandLine line = readCommandLine(typedTo(command, "-" + option + "=2"));
+            std::vector<std::string> words = typedTo(command, "-" + option + "=2");
+            if (use.with != OptionId()) words.push_back("-" + asciiLower(toUtf8(optNameOfId(use.with))));
+            const CommandLine line = readCommandLine(words);
             const std::string said = line.problem + idleOptionText(line);
             if ((use.own & command.in) != 0) {
                 EXPECT_EQ(said.find("does nothing"), said.npos) << command.words << ' ' << option;
@@ -59,8 +61,8 @@ TEST(OptionUses, otherWaysKnowThem) {
         {{"restore", "a", "-latest=no", "-local=2"}, optionBy::version, ""},
         {{"restore", "a", "-ifnewer", "-pp=none", "-filesonly"}, optionBy::version, ""},
         {{"restore", "a", "-pitdate=2026-12-24"}, optionBy::version, "pitdate"},
-        {{"incremental", "a", "-absolute"}, optionBy::agent, "absolute"},
-        {{"incremental", "a", "-absolute"}, optionBy::offload, "absolute"},
+        {{"incremental", "a", "-absolute"}, optionBy::agent, ""},
+        {{"incremental", "a", "-snapshotroot=b"}, optionBy::offload, "snapshotroot"},
         {{"incremental", "a", "-snapdiff"}, optionBy::agent, ""},
         {{"incremental", "a", "-filelist=b"}, optionBy::agent, "filelist"},
         {{"incremental", "a", "-nojournal", "-dirsonly"}, optionBy::offload, ""},
@@ -72,6 +74,12 @@ TEST(OptionUses, otherWaysKnowThem) {
 TEST(OptionUses, thatLeaveNothingAreRefused) {
     EXPECT_FALSE(readCommandLine({"incremental", "a", "-filesonly", "-dirsonly"}).problem.empty());
     EXPECT_TRUE(readCommandLine({"incremental", "a", "-filesonly", "-dirsonly=no"}).problem.empty());
+}
+
+TEST(OptionUses, thatCanCountOnlyOnceStandThereOnce) {
+    EXPECT_FALSE(readCommandLine({"incremental", "-filelist=a", "-filel=b"}).problem.empty());
+    EXPECT_TRUE(readCommandLine({"incremental", "-filelist=a", "-filelist=a"}).problem.empty());
+    EXPECT_TRUE(readCommandLine({"restore", "a", "-latest", "-latest=no"}).problem.empty());
 }
 
 TEST(OptionUses, costNoFiles) {
@@ -97,6 +105,11 @@ TEST(OptionUses, costNoFiles) {
         {{"make", "backupset", "may.set", "-subdir=no"}, false},
         {{"query", "options", "-exclude=a.txt"}, true},
         {{"check", "-tcpserveraddress=there"}, true},
+        {{"incremental", "docs", "-diffsnapshot=latest"}, false},
+        {{"incremental", "docs", "-diffsnapshot=latest", "-snapdiff"}, true},
+        {{"incremental", "docs", "-snapdiff", "-incrbydate"}, false},
+        {{"restore", "docs", "-instantrestore"}, false},
+        {{"restore", "docs", "-local=2", "-instantrestore"}, true},
     };
     for (const auto& c : cases)
         EXPECT_EQ(idleOptionText(readCommandLine(c.words)).empty(), c.acts)

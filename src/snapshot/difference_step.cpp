@@ -154,7 +154,10 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
         const auto* const wanted = spec.extras.find<WantedSnapshots>();
         std::string existing = wanted ? existingFor(spec, *wanted, true) : std::string();
-        if (!existing.empty()) spec.extras.get<DifferenceRequest>().existing = std::move(existing);
+        if (!existing.empty()) {
+            spec.extras.get<DifferenceRequest>().existing = std::move(existing);
+            (void)spec.extras.get<EarlierState>();
+        }
         return {};
     }
     // The line stays as it is written now until this backup has come to its end: if it doesn't, the next
@@ -180,6 +183,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
         if (!sameRules) own.snapshot.clear();
     });
     if (!ofFiler) request.existing = existingFor(spec, wanted, own.snapshot.empty());
+    if (!request.existing.empty()) (void)spec.extras.get<EarlierState>();
     request.folder = std::make_shared<FolderChanges>(std::move(own), rules, spec.fileSpec.hl.str());
     return {};
 }

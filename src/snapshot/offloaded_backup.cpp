@@ -1,6 +1,7 @@
 #include "snapshot/offloaded_backup.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "backup/object_news.h"
 #include "backup/transactions/producer_context.h"
@@ -15,6 +16,8 @@
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "options/statements/statement_display.h"
+#include "options/table/option_display.h"
+#include "options/table/option_use.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
@@ -160,6 +163,7 @@ Rc OffloadStep::queued(baSpec& spec, SessionObject& session) {
     request.target = {.node = options->offloadNodeName, .server = session.attr.serverName};
     request.node = session.attr.names.node();
     request.rules = mxStatementLines(*options);
+    std::ranges::move(optLinesOf(*options, optionBy::reader), std::back_inserter(request.rules));
     return {};
 }
 

@@ -17,6 +17,10 @@ class SessionObject;
 // Everything below a folder, as it is now: only after that a later backup can do with the changes.
 bool coversFolder(const baSpec& spec);
 
+// Marks a request that reads an earlier state: what has come since is for the next backup, which has to look
+// at all.
+struct EarlierState {};
+
 // What decides which objects are backed up, and how: with other rules a backup has to look at all.
 // Empty when it can't be told.
 std::u16string rulesDigest(const clientOptions& options, SessionObject& session);

@@ -111,4 +111,13 @@ void optResetServerStanzas(clientOptions& options) {
     options.nodeNameGiven = false;
 }
 
+void optForget(clientOptions& options, std::uint8_t way) {
+    const clientOptions defaults;
+    for (const OptionRow& row : optionTable()) {
+        if ((row.use.ways & way) == 0 || !row.field->copy) continue;
+        row.field->copy(options, defaults);
+        options.setBy[static_cast<std::size_t>(row.id)] = 0;
+    }
+}
+
 }  // namespace zar

@@ -24,4 +24,7 @@ void optReinitialize(clientOptions& options);
 // another server's stanza is read.
 void optResetServerStanzas(clientOptions& options);
 
+// Those that act on a way (optionBy) go back, as if nobody had set them.
+void optForget(clientOptions& options, std::uint8_t way);
+
 }  // namespace zar

@@ -379,6 +379,14 @@ std::u16string optTypedValue(const clientOptions& options, OptionId id) {
     return toUtf16(std::to_string((stored + unit - 1) / unit));
 }
 
+std::vector<std::u16string> optLinesOf(const clientOptions& options, std::uint8_t way) {
+    std::vector<std::u16string> lines;
+    for (const OptionRow& row : optionTable())
+        if ((row.use.ways & way) != 0 && options.setBy[static_cast<std::size_t>(row.id)] != 0)
+            lines.push_back(std::u16string(row.name) + u' ' + optTypedValue(options, row.id));
+    return lines;
+}
+
 void optShowOptions(const clientOptions& options) {
     if (!traceOn(TR_CONFIG)) return;
     const bool wasEnabled = trIsEnabled();

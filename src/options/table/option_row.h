@@ -120,9 +120,10 @@ struct OptionRow {
         : OptionRow(name, minimum, id, field, kind, reading, applications, sources, OptionNote::none, use) {}
     constexpr OptionRow(std::u16string_view name, std::uint8_t minimum, OptionId id,
                         const OptionReading& reading = {OptionForm::operand}, CommandSet own = 0,
-                        std::uint8_t ways = 0)
+                        std::uint8_t ways = 0, OptionId with = {}, OptionId without = {})
         : OptionRow(name, minimum, id, nullptr, Kind::command, reading, 0, 0,
-                    {.acts = optionIn::nowhere, .ways = ways, .own = own}) {}
+                    {.acts = optionIn::nowhere, .ways = ways, .own = own, .with = with, .without = without}) {
+    }
 
     std::u16string_view name;
     std::uint8_t minimum;  // letters that are enough

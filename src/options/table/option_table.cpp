@@ -167,7 +167,7 @@ constexpr OptionUse own(CommandSet in, std::uint8_t ways = 0) {
 }
 constexpr std::uint8_t byAgent = optionBy::agent, ofVersions = optionBy::version,
                        offloaded = optionBy::offload;
-constexpr OptionUse thisEnd{.ways = byAgent};
+constexpr OptionUse thisEnd{.ways = byAgent}, toldReader{.ways = optionBy::reader};
 
 constexpr std::string_view
     sending = "It is about how something is sent to the backups.",
@@ -186,12 +186,14 @@ constexpr OptionUse
     mountServer = idles("'zarc expose vm' shows a machine's backup on this computer or a named one."),
     foreign = idles(otherSystem), oneForm = harmless(oneFormText), always = harmless("It is always so here."),
     noCommand = acts(nowhere, "No command here does what it is about."), whenSent = acts(sends, sending),
-    onItsWay = acts(travels, sending), whenBrought = acts(brings, bringing),
-    bySnapshot = acts(sends, "It is about snapshots that are taken for a backup."),
+    howSent = acts(sends, sending, optionBy::reader), onItsWay = acts(travels, sending, optionBy::reader),
+    whenBrought = acts(brings, bringing),
+    bySnapshot = acts(sends, "It is about snapshots that are taken for a backup.", offloaded),
     ofArchives = acts(archive, "It is about archives."), ofImages = acts(backupImage, "It is about images."),
-    ofState = acts(files | backupSystemState, stateText), whatIsChosen = acts(chosen, statements),
-    howItTravels = acts(travels, statements), backsUpMachines = acts(machines, machineText),
-    bringsMachines = acts(restoreMachines, machineText), aboutMachines = acts(ofMachines, machineText),
+    ofState = acts(files | backupSystemState, stateText, offloaded),
+    whatIsChosen = acts(chosen, statements, offloaded), howItTravels = acts(travels, statements, offloaded),
+    backsUpMachines = acts(machines, machineText), bringsMachines = acts(restoreMachines, machineText),
+    aboutMachines = acts(ofMachines, machineText),
     showsMachines = acts(restoreMachines | seenMachines, machineText);
 
 // clang-format off
@@ -251,7 +253,7 @@ constexpr OptionRow settings[] = {
     {u"ASNODENAME", 6,            F(asNodeName),               local,  by(optAsNodeNameCallback, 64), 0x365, 0x03, prescan, thisEnd},
     {u"NASNODENAME", 4,           F(nasNodeName),              local,  capitals(1, 64),            0x365, 0x03},
     {u"OFFLOADNODENAME", 11,      F(offloadNodeName),          server, by(optNodeNameCallback, 64), 0x301, 0x03,
-        acts(files | backupWriter, "Another machine does only incremental, selective and 'backup writer'.")},
+        acts(files | backupWriter, "Another machine does only incremental, selective and 'backup writer'.", offloaded)},
     {u"DOMNODE", 5,               IDLE(domNode, text),         local,  word(1, 6000),              0x301, 0x03, idle, foreign},
     {u"PASSWORD", 3,              F(password),                 local,  word(0, 64),                0xFFFD, any, thisEnd},
     {u"PASSWORDACCESS", 9,        F(passwordAccess),           local,  keyword(passwordAccessWords), 0x345, 0x03, thisEnd},
@@ -301,7 +303,7 @@ constexpr OptionRow settings[] = {
     {u"GUITREEVIEWAFTERBACKUP", 8, IDLE(guiTreeviewAfterBackup, yesNo), local,  yesNo,                      all,   any, idle, idles(oneFormText)},
     {u"USEUNICODEFILENAMES", 11,  IDLE(useUnicodeFilenames, yesNo), local,  yesNo,                      0x305, 0x05, idle, always},
     {u"QUOTESARELITERAL", 5,      F(quotesAreLiteral),         local,  yesNo,                      all,   0x04,
-        acts(files | archive | restores | stored, "It is about lists of files.")},
+        acts(files | archive | restores | stored, "It is about lists of files.", offloaded)},
     {u"WILDCARDSARELITERAL", 9,   F(wildcardsAreLiteral),      local,  yesNo,                      all,   0x04},
     {u"ALLOWWILDCARDCH", 15,      IDLE(allowWildcardCh, yesNo), local,  yesNo,                      0x040, 0x00, idle, foreign},
 
@@ -327,8 +329,8 @@ constexpr OptionRow settings[] = {
 
     // Backup and archive
     {u"SUBDIR", 2,                F(subdir),                   server, yesNo,                      0x321, 0x05,
-        acts(files | archive | restores | stored, "It is about files in folders.", byAgent)},
-    {u"CHANGINGRETRIES", 3,       F(changingRetries),          server, number(0, 4),               0x325, 0x03, whenSent},
+        acts(files | archive | restores | stored, "It is about files in folders.", byAgent | offloaded)},
+    {u"CHANGINGRETRIES", 3,       F(changingRetries),          server, number(0, 4),               0x325, 0x03, howSent},
     {u"RESOURCEUTILIZATION", 6,   F(resourceUtilization),      server, number(1, 100),             0x305, 0x03},
     {u"TXNBYTELIMIT", 4,          F(txnByteLimit),             server, size(307200, 34359738368, bytes), all,   0x03},
     {u"DISKBUFFSIZE", 5,          F(diskBuffSize),             local,  number(16, 1023),           all,   0x03},
@@ -341,7 +343,7 @@ constexpr OptionRow settings[] = {
     {u"AUTOFSRENAME", 5,          F(autoFsRename),             local,  keyword(autoFsRenameWords, 1, 0), 0x305, 0x03, whenSent},
     {u"ARCHMC", 5,                F(archMc),                   local,  plainText,                  0x001, 0x20,
         acts(archive, "It is about archives; a line 'INCLUDE PATTERN CLASS' in zar.opt gives backups to a class.")},
-    {u"DIRMC", 4,                 F(dirMc),                    server, by(optMgmtClassCallback),   0x345, 0x03, whenSent},
+    {u"DIRMC", 4,                 F(dirMc),                    server, by(optMgmtClassCallback),   0x345, 0x03, howSent},
     {u"BACKMC", 4,                F(backMc),                   local,  plainText,                  0x001, 0x20, acts(sends & ~archive, sending)},
     {u"ARCHSYMLINKASFILE", 8,     F(archSymlinkAsFile),        server, yesNo,                      all,   0x05, ofArchives},
     {u"FOLLOWSYMBOLIC", 3,        F(followSymbolic),           local,  yesNo,                      all,   0x05, acts(files | archive | brings, bringing)},
@@ -350,11 +352,11 @@ constexpr OptionRow settings[] = {
     {u"PRESERVELASTACCESSDATE", 10, F(preserveLastAccessDate),   server, yesNo,                      0x305, 0x05, whenSent},
     {u"RESETARCHIVEATTRIBUTE", 16, F(resetArchiveAttribute),    server, yesNo,                      0x305, 0x05, whenSent},
     {u"UPDATECTIME", 8,           KEPT(updateCtime),           local,  by(optIgnoreCallback),      0x305, 0x05, elsewhere, always},
-    {u"SKIPACL", 7,               SHARES(skipAcl, skipNtPermissions), local,  yesNo,                      0x365, 0x05},
+    {u"SKIPACL", 7,               SHARES(skipAcl, skipNtPermissions), local,  yesNo,                      0x365, 0x05, toldReader},
     {u"SKIPACLUPDATECHECK", 8,    IDLE(skipAclUpdateCheck, yesNo), local,  yesNo,                      0x365, 0x05, idle,
         harmless("Changed rights are always noticed; SKIPACL leaves rights out.")},
-    {u"SKIPNTPERMISSIONS", 7,     F(skipNtPermissions),        local,  yesNo,                      0x345, 0x05},
-    {u"SKIPNTSECURITYCRC", 7,     F(skipNtSecurityCrc),        local,  yesNo,                      0x345, 0x05, whenSent},
+    {u"SKIPNTPERMISSIONS", 7,     F(skipNtPermissions),        local,  yesNo,                      0x345, 0x05, toldReader},
+    {u"SKIPNTSECURITYCRC", 7,     F(skipNtSecurityCrc),        local,  yesNo,                      0x345, 0x05, howSent},
     {u"CHECKREPARSECONTENT", 19,  F(checkReparseContent),      local,  yesNo,                      all,   0x01, whenSent},
     {u"CASESENSITIVEAWARE", 14,   F(caseSensitiveAware),       server, yesNo,                      0x305, 0x05, always},
     {u"ENABLE8DOT3NAMESUPPORT", 16, F(enable8dot3NameSupport),   local,  yesNo,                      0x305, 0x05, idles("Files have no short names here.")},
@@ -429,7 +431,7 @@ constexpr OptionRow settings[] = {
     {u"BACKUPREGISTRY", 7,        F(backupRegistry),           local,  yesNo,                      0x305, 0x05, ofState},
     {u"SYSTEMSTATEBACKUPMETHOD", 18, F(systemStateBackupMethod),  server, keyword(systemStateBackupMethodWords), all,   0x03, ofState},
     {u"SKIPMISSINGSYSWFILES", 8,  F(skipMissingSysWFiles),     server, yesNo,                      0x345, 0x05,
-        acts(files | backupSystemState | backupWriter, sending)},
+        acts(files | backupSystemState | backupWriter, sending, offloaded)},
 
     // Virtual machines
     {u"VMBACKUPTYPE", 9,          F(vmBackupType),             server, keyword(vmBackupTypeWords), all,   0x03, aboutMachines},
@@ -546,7 +548,7 @@ constexpr OptionRow settings[] = {
     {u"OVERLAPRECALL", 2,         IDLE(overlapRecall, yesNo),  local,  yesNo,                      all,   0x03, idle, migration},
     {u"KERNELMESSAGES", 4,        IDLE(kernelMessages, yesNo, 1), local,  yesNo,                      all,   any, idle, migration},
     {u"FAILOVERDISABLED", 5,      IDLE(failoverDisabled, yesNo), local,  yesNo,                      all,   any, idle, migration},
-    {u"SKIPMIGRATED", 5,          F(skipMigrated),             local,  yesNo,                      all,   0x05, whenSent},
+    {u"SKIPMIGRATED", 5,          F(skipMigrated),             local,  yesNo,                      all,   0x05, howSent},
     {u"AFMSKIPUNCACHEDFILES", 9,  KEPT(afmSkipUncachedFiles),  local,  by(optIgnoreCallback),      0x021, 0x02, elsewhere, migration},
     {u"ENABLESPMRETENTIONPROTECTION", 19, F(enableSpmRetentionProtection), local,  yesNo,                      all,   0x02},
     {u"QCMAPASSWORD", 8,          F(qcmaPassword),             local,  word(1, 255),               all,   0x05},
@@ -554,7 +556,7 @@ constexpr OptionRow settings[] = {
 
     // Domains
     {u"DOMAIN", 3,                KEPT(domain),                server, by(optDomainCallback),      0x305, 0x07,
-        acts(files | backupImage | backupSystemState, "It is about backups without a name.")},
+        acts(files | backupImage | backupSystemState, "It is about backups without a name.", offloaded)},
     {u"DOMAIN.IMAGE", 9,          KEPT(domainImage),           server, by(optImgDomainCallback),   0x305, 0x03, ofImages},
     {u"DOMAIN.SNAPSHOT", 11,      KEPT(domainSnapshot),        server, by(optSnapDomainCallback),  0x305, 0x07,
         idles("DOMAIN says what is backed up, from snapshots as well.")},
@@ -585,7 +587,7 @@ constexpr OptionRow settings[] = {
 
     // Include and exclude statements
     {u"DFSINCLEXCL", 4,           KEPT(dfsInclExcl),           local,  by(mxInclExclFileCallBack), 0x325, 0x03, elsewhere},
-    {u"INCLEXCL", 5,              KEPT(inclExcl),              server, by(mxInclExclFileCallBack), 0x365, 0x03, acts(sends | restores, statements)},
+    {u"INCLEXCL", 5,              KEPT(inclExcl),              server, by(mxInclExclFileCallBack), 0x365, 0x03, acts(sends | restores, statements, offloaded)},
     {u"EXCLUDE.DEDUP", 10,        KEPT(excludeDedup),          local,  excludes(IeKind::dedup),    0x345, 0x1B, howItTravels},
     {u"INCLUDE.DEDUP", 10,        KEPT(includeDedup),          local,  includes(IeKind::dedup),    0x345, 0x1B, howItTravels},
     {u"IEOBJTYPE", 6,             KEPT(ieObjType),             local,  operand,                    0x365, 0x00},
@@ -636,18 +638,18 @@ constexpr OptionRow settings[] = {
 // Options that only commands have. "zarc ... -name=value", in which of them, and on which other ways.
 constexpr OptionReading anyText = word(0, 0), needed = word(1, 0);  // without a value it would mean all
 constexpr OptionRow ofCommands[] = {
-    {u"ABSOLUTE", 3,           OptionId::absolute,            yesNo,   incremental},
-    {u"BACKUPDESTINATION", 10, OptionId::backupDestination,   anyText, files | backupWriter | restoreWriter | deleteWriterBackup, offloaded},
+    {u"ABSOLUTE", 3,           OptionId::absolute,            yesNo,   incremental, byAgent | offloaded},
+    {u"BACKUPDESTINATION", 10, OptionId::backupDestination,   anyText, files | backupWriter | restoreWriter | deleteWriterBackup},
     {u"BACKUPSETNAME", 10,     OptionId::backupSetName,       anyText, restoreImage | restoreSystemState},
     {u"BACKUPTYPE", 7,         OptionId::backupType,          anyText, backupVm | backupWriter},
-    {u"BASESNAPSHOTNAME", 13,  OptionId::baseSnapshotName,    anyText, incremental, offloaded},
-    {u"CREATENEWBASE", 7,      OptionId::createNewBase,       anyText, incremental, offloaded},
+    {u"BASESNAPSHOTNAME", 13,  OptionId::baseSnapshotName,    anyText, incremental, offloaded, OptionId::snapDiff},
+    {u"CREATENEWBASE", 7,      OptionId::createNewBase,       anyText, incremental, offloaded, OptionId::snapDiff},
     {u"DELETEFILES", 3,        OptionId::deleteFiles,         yesNo,   archive | restoreImage},
     {u"DELTYPE", 4,            OptionId::delType,             needed,  deleteBackup | deleteImage | deleteWriterBackup},
     {u"DESCRIPTION", 3,        OptionId::description,         needed,  holdArchive | archive | retrieve | queryArchive | deleteArchive, byAgent},
     {u"DETAIL", 3,             OptionId::detail,              yesNo,   queryVm | queryCluster | queryPlugins | queryOptions | queryAdObjects},
-    {u"DIFFSNAPSHOT", 12,      OptionId::diffSnapshot,        anyText, incremental, offloaded},
-    {u"DIFFSNAPSHOTNAME", 13,  OptionId::diffSnapshotName,    anyText, incremental, offloaded},
+    {u"DIFFSNAPSHOT", 12,      OptionId::diffSnapshot,        anyText, incremental, offloaded, OptionId::snapDiff},
+    {u"DIFFSNAPSHOTNAME", 13,  OptionId::diffSnapshotName,    anyText, incremental, offloaded, OptionId::snapDiff},
     {u"DIRSONLY", 2,           OptionId::dirsOnly,            yesNo,   named | restoreBackupset, byAgent | ofVersions | offloaded},
     {u"DYNAMICIMAGE", 8,       OptionId::dynamicImage,        yesNo,   backupImage},
     {u"FILELIST", 5,           OptionId::fileList,            anyText, named, offloaded},
@@ -661,9 +663,9 @@ constexpr OptionRow ofCommands[] = {
     {u"INACTIVE", 3,           OptionId::inactive,            yesNo,
         restoreImage | restore | queryBackup | queryImage | querySystemState | queryVmBackup | queryVapp |
             queryWriterBackup, byAgent},
-    {u"INCRBYDATE", 4,         OptionId::incrByDate,          yesNo,   incremental, byAgent | offloaded},
+    {u"INCRBYDATE", 4,         OptionId::incrByDate,          yesNo,   incremental, byAgent | offloaded, {}, OptionId::snapDiff},
     {u"INCREMENTAL", 5,        OptionId::incremental,         yesNo,   restoreImage},
-    {u"INSTANTRESTORE", 10,    OptionId::instantRestore,      yesNo,   restore, ofVersions},
+    {u"INSTANTRESTORE", 10,    OptionId::instantRestore,      yesNo,   restore, ofVersions, OptionId::snapshotId},
     {u"LATEST", 3,             OptionId::latest,              yesNo,   restoreImage | restore, byAgent},
     {u"LOCAL", 5,              OptionId::snapshotId,          anyText, backupImage | restore, ofVersions},
     {u"MODE", 4,               OptionId::mode,                anyText, backupImage},
@@ -671,17 +673,17 @@ constexpr OptionRow ofCommands[] = {
     {u"NOPROMPT", 3,           OptionId::noPrompt,            yesNo,   asks},
     {u"PITDATE", 4,            OptionId::pitDate,             anyText, dated, byAgent},
     {u"PITTIME", 4,            OptionId::pitTime,             anyText, dated, byAgent},
-    {u"PRESERVEPATH", 6,       OptionId::preservePath,        anyText, restoreBackupset | restore | retrieve, ofVersions},
+    {u"PRESERVEPATH", 6,       OptionId::preservePath,        anyText, restoreBackupset | restore | retrieve, byAgent | ofVersions},
     {u"QUICK", 5,              OptionId::quick,               yesNo,   check},
     {u"REPAIR", 4,             OptionId::repair,              yesNo,   check},
     {u"RMSLIST", 7,            OptionId::rmsList,             anyText, restoreWriter},
     {u"SNAPDIFF", 5,           OptionId::snapDiff,            yesNo,   incremental, byAgent | offloaded},
-    {u"SNAPDIFFHTTPS", 13,     OptionId::snapDiffHttps,       anyText, incremental, offloaded},
-    {u"SNAPSHOTROOT", 9,       OptionId::snapshotRoot,        anyText, files | archive, offloaded},
+    {u"SNAPDIFFHTTPS", 13,     OptionId::snapDiffHttps,       anyText, incremental, offloaded, OptionId::snapDiff},
+    {u"SNAPSHOTROOT", 9,       OptionId::snapshotRoot,        anyText, files | archive},
     {u"TODATE", 3,             OptionId::toDate,              anyText, between},
     {u"TOTIME", 3,             OptionId::toTime,              anyText, between},
     {u"TYPE", 4,               OptionId::type,                anyText, setPassword},
-    {u"USEEXISTINGBASE", 12,   OptionId::useExistingBase,     yesNo,   incremental, offloaded},
+    {u"USEEXISTINGBASE", 12,   OptionId::useExistingBase,     yesNo,   incremental, offloaded, OptionId::snapDiff},
     {u"V2ARCHIVE", 2,          OptionId::v2Archive,           yesNo,   archive},
     {u"VMBACKUPUPDATEGUID", 16, OptionId::vmBackupUpdateGuid,  yesNo,   backupVm},
     {u"VMMOUNTAGE", 8,         OptionId::vmMountAge,          anyText, restoreVm | unexpose},

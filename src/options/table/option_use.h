@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "settings/option_values.h"
+
 namespace zar {
 
 // Commands as far as options tell them apart: bits that rows of the table of commands have, too.
@@ -72,6 +74,7 @@ namespace optionBy {
 inline constexpr std::uint8_t agent = 0x01;  // -agent: the other machine is told of it, or this end heeds it
 inline constexpr std::uint8_t version = 0x02;  // -local: out of a version that this machine keeps
 inline constexpr std::uint8_t offload = 0x04;  // OFFLOADNODENAME: another machine reads the files
+inline constexpr std::uint8_t reader = 0x08;  // ... and is told of it, for it says how they are read and sent
 }  // namespace optionBy
 
 struct OptionUse {
@@ -80,6 +83,7 @@ struct OptionUse {
     std::uint8_t ways = 0;
     CommandSet own = optionIn::nowhere;  // these commands read it by themselves
     bool isIdle = false;                 // accepted, because files of other systems have it, and does nothing
+    OptionId with = {}, without = {};    // of a command: it does nothing without the one, or beside the other
 };
 
 }  // namespace zar

@@ -35,9 +35,7 @@ public:
         const DateRange inserted{.from = clock_.toTheirs(options_.fromDate.value_or(dsDate())),
                                  .to = options_.toDate ? clock_.toTheirs(*options_.toDate) : neverDate};
         const ArchiveQuery query{.spec = spec,
-                                 .objType = options_.has(u"FILESONLY")  ? ObjType::file
-                                            : options_.has(u"DIRSONLY") ? ObjType::directory
-                                                                        : ObjType::filesAndDirs,
+                                 .objType = options_.kinds(),
                                  .node = node_,
                                  .description = description_,
                                  .inserted = inserted};

@@ -8,6 +8,7 @@
 #include "backup/backup_controller.h"
 #include "backup/walk/awaited_objects.h"
 #include "backup/walk/backup_walks.h"
+#include "backup/walk/earlier_backups.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/current.h"
@@ -54,6 +55,7 @@
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
 #include "programs/known_stores.h"
+#include "programs/option_uses.h"
 #include "programs/remote_agent.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
@@ -501,10 +503,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (!isOurs) {
         if (const std::string option = line.options.refusedOn(optionBy::offload); !option.empty()) {
             console.fail("-" + option +
-                         " can't be used with -offloadnodename: the other machine compares. 'zarc selective' "
-                         "lets it send everything.");
+                         " can't be used with -offloadnodename: another machine reads the files.");
             return rc::invalidParameter;
         }
+        if (const std::string idle = idleForReaderText(line); !idle.empty()) console.say(idle);
         AgentSession agent;
         if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     }
@@ -536,9 +538,12 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
 
     FirstFailure failure;
     const auto hand = [&](baSpec& request) {
-        if (!given.device().empty()) request.extras.get<SnapshotRequest>().given = given.device();
-        request.noFiles = line.options.has(u"DIRSONLY");
-        request.noDirs = line.options.has(u"FILESONLY");
+        if (!given.device().empty()) {
+            request.extras.get<SnapshotRequest>().given = given.device();
+            (void)request.extras.get<EarlierState>();
+        }
+        request.noFiles = line.options.kinds() == ObjType::directory;
+        request.noDirs = line.options.kinds() == ObjType::file;
         if (!followed.paths.empty()) request.extras.get<FollowedLinks>() = followed;
         if (command.choose) command.choose(request);
         if (request.noBaseDir) {  // behind a link: what changes there is told of another folder
@@ -646,8 +651,8 @@ Rc withSystemState(Client& client, Console& console, const CommandLine& line,
 static bool isOfWholeFolders(const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const bool isCut = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0 && !options->subdir;
-    constexpr std::u16string_view parts[] = {u"FILELIST", u"FILESONLY", u"DIRSONLY", u"INCRBYDATE"};
-    return !isCut && std::ranges::none_of(parts, [&](auto name) { return line.options.has(name); });
+    return !isCut && line.options.kinds() == ObjType::filesAndDirs && !line.options.has(u"FILELIST") &&
+           !line.options.has(u"INCRBYDATE");
 }
 
 static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,

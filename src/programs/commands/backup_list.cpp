@@ -33,9 +33,7 @@ public:
     Rc show(const fileSpec_t& spec) override {
         const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
         const BackupQuery query{.spec = spec,
-                                .objType = options_.has(u"FILESONLY")  ? ObjType::file
-                                           : options_.has(u"DIRSONLY") ? ObjType::directory
-                                                                       : ObjType::filesAndDirs,
+                                .objType = options_.kinds(),
                                 .node = node_,
                                 .objState = versions ? ObjState::any : ObjState::active,
                                 .pitDate = moment_};

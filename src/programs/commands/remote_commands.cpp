@@ -18,6 +18,7 @@
 #include "options/table/option_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/agent_words.h"
 #include "programs/command_line.h"
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
@@ -109,10 +110,11 @@ Rc backUpThere(Console& console, const CommandLine& line) {
     }
     AgentBackup backup;
     backup.type = typeOf(line);
-    backup.filesOnly = line.options.has(u"FILESONLY");
-    backup.dirsOnly = line.options.has(u"DIRSONLY");
+    backup.filesOnly = line.options.kinds() == ObjType::file;
+    backup.dirsOnly = line.options.kinds() == ObjType::directory;
     backup.journaled = !line.options.has(u"NOJOURNAL");
     backup.description = line.options.value(u"DESCRIPTION");
+    backup.more = optionsBeside(typedWords(backup), line);
     for (const std::string& path : line.operands)
         backup.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(true)});
     return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
@@ -131,9 +133,10 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     AgentRestore restore;
     restore.latest = line.options.has(u"LATEST");
     restore.ifNewer = line.options.has(u"IFNEWER");
-    restore.filesOnly = line.options.has(u"FILESONLY");
-    restore.dirsOnly = line.options.has(u"DIRSONLY");
+    restore.filesOnly = line.options.kinds() == ObjType::file;
+    restore.dirsOnly = line.options.kinds() == ObjType::directory;
     restore.pitDate = line.options.pitDate.value_or(dsDate());
+    restore.more = optionsBeside(typedWords(restore), line);
     restore.replace = optGetCurrentOptions()->replace;
     std::vector<std::string> sources = line.operands;
     if (sources.size() > 1) {
@@ -253,10 +256,14 @@ Rc queryThere(Console& console, const CommandLine& line) {
         AgentQuery query;
         query.names.hl = toUtf16(path);
         query.subfolders = subdirOf(line).value_or(false);
-        query.filesOnly = line.options.has(u"FILESONLY");
-        query.dirsOnly = line.options.has(u"DIRSONLY");
+        query.filesOnly = line.options.kinds() == ObjType::file;
+        query.dirsOnly = line.options.kinds() == ObjType::directory;
         query.allVersions = line.options.has(u"INACTIVE");
         query.pitDate = line.options.pitDate.value_or(dsDate());
+        if (const auto beside = optionsBeside(typedWords(query), line); !beside.empty()) {
+            console.fail(beside.front() + " can't be used with -agent.");
+            return rc::invalidParameter;
+        }
         failure.note(queryBackups(
             agent.line(), query, [&](const FoundBackup& backup) { lines.show(backup); },
             [&](const std::string& text) { console.say(text); }));

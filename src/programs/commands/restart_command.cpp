@@ -108,7 +108,8 @@ Rc choose(Client& client, Console& console, const CommandLine& line, std::shared
 
 Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
         const restartEntry& entry, const CommandLine& line) {
-    const SettingsAgain settings(wordsAgain(typedFor(entry.restore.options), line.settings));
+    const std::vector<std::string> words = wordsAgain(typedFor(entry.restore.options), line.settings);
+    const SettingsAgain settings(words);
     const std::string typed(readText(typedFor(entry.restore.options), {}).front().get("line"));
     const bool isNamed = !entry.destination.empty();
     const DisksBelow disks({isNamed ? entry.destination : enginePath(shownSource(entry))}, isNamed);
@@ -118,6 +119,7 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
     QzcRestoreController controller;
     controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     auto request = std::make_shared<restoreSpec>();
+    chooseObjects(readCommandLine(words).options, *request);  // the server knows some of it, which counts
     ServerCorrTable table;
     ServerFileSpaces server(table, *session);
     if (const Rc rc = controller.init({.session = session}); rc.failed()) return rc;

@@ -113,8 +113,8 @@ void chooseObjects(const CommandOptions& options, restoreSpec& request) {
     request.inactive = options.has(u"INACTIVE");
     request.latest = options.has(u"LATEST");
     request.restoreIfNewer = options.has(u"IFNEWER");
-    request.filesOnly = options.has(u"FILESONLY");
-    request.dirsOnly = options.has(u"DIRSONLY");
+    request.filesOnly = options.kinds() == ObjType::file;
+    request.dirsOnly = options.kinds() == ObjType::directory;
     request.pitDate = options.pitDate;
     request.fromDate = options.fromDate;
     request.toDate = options.toDate;
@@ -472,8 +472,8 @@ private:
         } else if (const Rc rc = findByDescription(*session_, options_, node_, paths_); rc.failed()) {
             return rc;
         }
-        if (byDescription_ && command_.bringsObjects && !paths_.empty() && !options_.has(u"DIRSONLY") &&
-            !hasArchivedFiles()) {
+        if (byDescription_ && command_.bringsObjects && !paths_.empty() &&
+            options_.kinds() != ObjType::directory && !hasArchivedFiles()) {
             console_.failMissing("Only folders are left of the archive \"" + options_.value(u"DESCRIPTION") +
                                  "\", no files. -dirsonly brings them back.");
             return Rc(abortReason::noMatch);
@@ -805,7 +805,7 @@ private:
 
     // Who lists a folder may take what is in it for restored. Long lists come from programs.
     void tellOfListedFolder() {
-        if (!list_ || list_->count() > mostTyped || options_.has(u"DIRSONLY")) return;
+        if (!list_ || list_->count() > mostTyped || options_.kinds() == ObjType::directory) return;
         for (const std::u16string& path : listed_) {
             const auto isInside = [&](const std::u16string& other) {
                 return other.starts_with(path + u'\\');
@@ -881,10 +881,9 @@ private:
     }
 
     bool isOfNow() const {
-        constexpr std::u16string_view others[] = {u"LATEST", u"INACTIVE", u"DIRSONLY"};
         return command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
-               !options_.fromDate && !options_.toDate &&
-               std::ranges::none_of(others, [&](std::u16string_view name) { return options_.has(name); });
+               !options_.fromDate && !options_.toDate && !options_.has(u"LATEST") &&
+               !options_.has(u"INACTIVE") && options_.kinds() != ObjType::directory;
     }
 
     // Who wants back what he has deleted takes the rest of its folder for all.
@@ -998,10 +997,6 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {
     if (line.options.has(u"LOCAL")) return restoreLocal(client, console, line);
-    if (line.options.has(u"INSTANTRESTORE")) {
-        console.fail("-instantrestore goes with a version that this machine keeps: -local=NUMBER");
-        return rc::invalidParameter;
-    }
     const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
     const Rc rc =
         namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
