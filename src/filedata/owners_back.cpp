@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <span>
+#include <string>
+#include <utility>
 
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
@@ -46,14 +49,37 @@ bool bringsItsPeople(const DataHandle& object, const AccountsOrigin& origin) {
            (object.run && (object.run->bringsOtherMachine() || object.run->source.bringsRoot(origin.depth)));
 }
 
+// Where one of the marks is missing the name tells, if it is the computer's own.
+bool isOfComputer(std::uint32_t computer, const AccountsOrigin& origin, const ObjectsFrom& source) {
+    return source.isThisComputer &&
+           (origin.computer && computer ? origin.computer == computer : !source.isNameLent);
+}
+
+// In another system's folder a number is one of its people, and somebody here may have it as well.
+void noteSharedNumber(DataHandle& object, const std::vector<std::uint8_t>& descriptor) {
+    thread_local std::pair<std::uint32_t, std::string> lately;  // of one file after the other
+    if (OwnersByNumber::stand() || !object.run || !object.run->hasDestination() || !isRestoredByRoot())
+        return;
+    Sid owner;
+    const std::uint32_t user =
+        GetSecurityDescriptorOwner(descriptor, &owner) ? uidOf(owner).value_or(root) : root;
+    if (user != lately.first) lately = {user, nameOfUser(user)};
+    if (user != root && !lately.second.empty())
+        object.run->accountIsMissing(AccountsHere::Why::isShared, lately.second, object.name);
+}
+
 void findOwner(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
     const std::size_t size = GetSecurityDescriptorLength(descriptor);
     const AccountsOrigin origin = originOfAccounts(descriptor);
-    if (isRootsAlone(descriptor) || bringsItsPeople(object, origin)) return descriptor.resize(size);
-    const ObjectsFrom source = object.run ? object.run->source : ObjectsFrom();
+    if (isRootsAlone(descriptor)) return descriptor.resize(size);
+    if (bringsItsPeople(object, origin)) {
+        if (!object.run || !isOfComputer(People().computer(), origin, object.run->source))
+            noteSharedNumber(object, descriptor);
+        return descriptor.resize(size);
+    }
     const PeopleThere& there = peopleAround(object);
-    const bool isOfHere = source.isThisComputer &&
-                          (!origin.computer || !there.computer || origin.computer == there.computer),
+    const bool isOfHere =
+                   isOfComputer(there.computer, origin, object.run ? object.run->source : ObjectsFrom()),
                isInPlace = !object.run || !object.run->hasDestination(),
                isSameRoot = isInPlace || (origin.depth == 0 && there.people.areHere());
     const AccountsHere& here = withAccountsHere(descriptor, there.people, isOfHere && isSameRoot);
@@ -61,6 +87,9 @@ void findOwner(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
     if (here.isMissing && object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return descriptor.resize(size);
     if (object.run && isRestoredByRoot())
         for (const auto& [why, account] : here.told) object.run->accountIsMissing(why, account, object.name);
+    const bool isAsBefore =
+        isOfHere && std::ranges::equal(here.descriptor, std::span(descriptor).first(size));
+    if (!there.people.areHere() && !isAsBefore) noteSharedNumber(object, here.descriptor);
     descriptor = here.descriptor;
 }
 

@@ -49,6 +49,8 @@ MessageNumber messageOf(AccountsHere::Why why) {
             return 24552;
         case AccountsHere::Why::isNextOnes:
             return 24553;
+        case AccountsHere::Why::isShared:
+            return 24555;
     }
     return 17202;
 }

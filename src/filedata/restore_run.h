@@ -31,7 +31,8 @@ class RestoreNotes;
 
 // Where a restore takes its objects from: whom their numbers mean.
 struct ObjectsFrom {
-    bool isThisComputer = true;
+    bool isThisComputer = true;  // by its name
+    bool isNameLent = false;     // which is another computer's
     std::size_t depth = SIZE_MAX;  // of the folder that comes with all that is in it
 
     // All of another system that lies in a folder, with its accounts.

@@ -14,6 +14,7 @@
 #include "image/image_callback.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
+#include "platform/security/people.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "restore/choosing/list_building.h"
 #include "restore/receiving/batches.h"
@@ -230,6 +231,9 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
             if (files && !*image.folder)
                 return tellOf(restObj, image, device, RestoreNews::failed, rc::filesNotOfImage);
             if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
+            const std::uint32_t here = People().computer();
+            if (found->written && image.computer && here && image.computer != here)
+                nlPrintf(24554, fmGetRealFullName(device));
             if (!files || !found->written) continue;
             const Rc rc = restoreFilesAfterImage(restObj, *spec, image, fmGetRealFullName(device), *files);
             if (rc.failed()) return tellOf(restObj, image, device, RestoreNews::failed, rc);

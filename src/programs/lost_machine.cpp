@@ -4,11 +4,10 @@
 #include <iterator>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "platform/machine.h"
+#include "platform/security/people.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "session/session.h"
@@ -126,7 +125,7 @@ Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& con
     if (isFirst) others.insert(others.end(), guests.begin(), guests.end());
     if (rc.failed() || machines.empty()) return rc;
     if (chosen == computerName()) return {};
-    current<Machine>()->goBy(chosen);
+    beAnotherComputer(chosen);
     whose = std::move(chosen);
     return {};
 }

@@ -36,7 +36,8 @@ struct piImgQueryResp {
     HostDate taken;       // the moment that it shows, by the server's clock
     char folder[257];     // where it was mounted then; empty when it was not
     WordPair firstLater;  // the number that the next version got after that moment; 0: unknown
-    std::uint8_t reserved8[832];
+    std::uint32_t computer;  // whose users its files have (People::computer); 0: unknown, or no files
+    std::uint8_t reserved8[828];
     std::uint32_t value;  // whether it leads a group
     std::uint32_t reserved9;
 };
@@ -57,7 +58,7 @@ ZAR_AT(fsName, 12); ZAR_AT(hl, 2062); ZAR_AT(ll, 4112); ZAR_AT(objState, 4627); 
 ZAR_AT(mgmtClass, 4636); ZAR_AT(objectId, 4828); ZAR_AT(mediaClass, 4836); ZAR_AT(date, 4838);
 ZAR_AT(expirationDate, 4846); ZAR_AT(objectInfoLength, 5366); ZAR_AT(objectInfo, 5368);
 ZAR_AT(isFiltered, 5628); ZAR_AT(firstSize, 5632); ZAR_AT(fsType, 5640); ZAR_AT(secondSize, 5652);
-ZAR_AT(taken, 5660); ZAR_AT(firstLater, 5924); ZAR_AT(value, 6764);
+ZAR_AT(taken, 5660); ZAR_AT(firstLater, 5924); ZAR_AT(computer, 5932); ZAR_AT(value, 6764);
 #undef ZAR_AT
 // clang-format on
 

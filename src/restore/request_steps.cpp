@@ -12,6 +12,7 @@
 #include "object/file_names.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/security/people.h"
 #include "restore/choosing/list_building.h"
 #include "restore/choosing/named_databases.h"
 #include "restore/choosing/selection.h"
@@ -62,6 +63,7 @@ ObjectsFrom sourceOf(const restoreSpec& spec) {
     source.isThisComputer =
         host == 0 || host == fileSpace.npos ||
         namesThisComputer(std::u16string_view(fileSpace).substr(host, fileSpace.find(u'\\', host) - host));
+    source.isNameLent = isAnotherComputer();
     const std::u16string top = spec.selection->top();
     const bool isWhole = spec.subdir && spec.selection->means(top + u"\\etc", u"\\passwd");
     if (isWhole) source.depth = depthOf(top);

@@ -16,6 +16,7 @@
 #include "image/plugin/volume_stream.h"
 #include "image/plugin_services.h"
 #include "platform/errors.h"
+#include "platform/security/people.h"
 #include "system/plugins/plugin_description.h"
 #include "system/plugins/plugins.h"
 #include "wire/codes.h"
@@ -33,10 +34,13 @@ constexpr std::int16_t volumeMissing = 266, unsupported = 4050, inUse = 4153, to
 struct VolumeFacts {
     std::uint64_t size, used;
     char fileSystem[8];
-    std::int64_t taken;        // the moment that it shows, by the server's clock; 0 in older ones
-    char folder[200];          // where it was mounted
+    std::int64_t taken;      // the moment that it shows, by the server's clock; 0 in older ones
+    char folder[196];        // where it was mounted
+    std::uint32_t computer;  // whose users its files have; older ones had the end of a very long folder there
     std::uint64_t firstLater;  // the number that the next version got after that moment; 0 in older ones
 };
+
+constexpr std::size_t longestFolder = 199;  // in older ones
 
 struct Answer {
     PluginObject object;
@@ -247,8 +251,10 @@ ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* 
     out->firstSize.set(answer.facts.used);
     out->secondSize.set(answer.facts.size);
     out->firstLater.set(answer.facts.firstLater);
+    if (answer.facts.folder[sizeof answer.facts.folder - 1] == 0) out->computer = answer.facts.computer;
     if (answer.facts.taken) putDate(out->taken, dateFromTime(answer.facts.taken));
-    std::copy(std::begin(answer.facts.folder), std::end(answer.facts.folder) - 1, out->folder);
+    const char* const folder = reinterpret_cast<const char*>(&answer.facts) + offsetof(VolumeFacts, folder);
+    std::copy_n(folder, strnlen(folder, longestFolder), out->folder);
     constexpr std::uint32_t raw = 47;
     out->fsType = raw;
     return imageEntry::hasResponse;
@@ -275,6 +281,7 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
             folder.copy(facts.folder, folder.size());
         const std::string type = volume.fileSystem();
         type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
+        if (!type.empty()) facts.computer = People().computer();
         std::vector<ByteRange> used;
         volume.usedSpace(std::uint64_t{in->gapSize} * 1024, used);
         Sending sending{DeviceReader(volume, std::move(used)), News(callback, in->imageObject)};

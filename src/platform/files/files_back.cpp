@@ -62,6 +62,8 @@ public:
         const PlaceToChange held = placeToChange(place, LastName::asItIs);
         if (!held.directory.open()) return fail(name, whyNotReached());
         bring(name, held.path());
+        for (fs::path above = name.parent_path(); !above.empty(); above = above.parent_path())
+            back_.problems += closeToEverybody(to_ / above);
     }
 
     DWORD error() const { return error_; }
@@ -183,6 +185,17 @@ private:
 };
 
 }  // namespace
+
+std::string closeToEverybody(const std::string& folder) {
+    struct stat facts;
+    const Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!opened.open() || fstat(opened.number(), &facts) != 0 || facts.st_uid != 0 ||
+        !(facts.st_mode & S_IWOTH) || facts.st_mode & S_ISVTX)
+        return {};
+    if (fchmod(opened.number(), facts.st_mode & 07777 & ~S_IWOTH) != 0)
+        return folder + " is open to everybody, who can exchange what lies there\n";
+    return folder + " was open to everybody, who could have exchanged what lies there\n";
+}
 
 DWORD FilesBack::bring(std::u16string_view name) {
     Returning returning(*this);

@@ -33,6 +33,10 @@ struct ChangedNumbers {
 };
 ChangedNumbers changedNumbers(const std::string& from, const std::string& to);
 
+// What comes back into a folder of root's in which everybody may write could be exchanged: from now on he may
+// not. Answers what is to be said of it, or nothing.
+std::string closeToEverybody(const std::string& folder);
+
 // Users and groups return from the folder "etc" of one system to that of another. Whoever is there keeps
 // the number that owns files there; people, and root, get their passwords, shells and groups as they
 // were; nobody goes. `said` names those who had to take another number.

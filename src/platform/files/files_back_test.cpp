@@ -155,6 +155,28 @@ TEST(AccountsBack, areWholeOnTheSameSystem) {
     }
 }
 
+TEST(AccountsBack, lieWhereNobodyElseCanExchangeThem) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs a folder of root's";
+    TestMachine machine;
+    for (const char* name : {"back/etc/passwd", "back/etc/group", "back/etc/apt/sources"})
+        machine.write(name, "root:x:0:0::/root:/bin/sh\n");
+    machine.write("etc/apt/sources", "other\n");
+    const std::string etc = machine.linuxPath("etc");
+    const auto isOpen = [&] {
+        return (std::filesystem::status(etc).permissions() & std::filesystem::perms::others_write) !=
+               std::filesystem::perms::none;
+    };
+    std::string said;
+    ASSERT_EQ(chmod(etc.c_str(), 0777), 0);
+    EXPECT_EQ(bringAccountsBack(u"C:\\back\\etc", u"C:\\etc", said), 0u);
+    EXPECT_FALSE(isOpen());
+    EXPECT_NE(said.find("open to everybody"), said.npos) << said;
+    ASSERT_EQ(chmod(etc.c_str(), 0777), 0);
+    FilesBack back{u"C:\\back", u"C:\\", u"C:\\before"};
+    EXPECT_EQ(back.bring(u"etc\\apt"), 0u) << back.problems;
+    EXPECT_FALSE(isOpen());
+}
+
 TEST(AccountsBack, comeWithTheirPasswordsOrNotAtAll) {
     TestMachine machine;
     const std::string now = "root:x:0:0::/root:/bin/sh\n";

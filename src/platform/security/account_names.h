@@ -42,6 +42,7 @@ struct AccountsHere {
         isNobodys,   // a number that had no name, and is somebody else's there
         notInList,   // a name that lists had
         isNextOnes,  // a name whose number stays, and is somebody else's now
+        isShared,    // somebody here whose number another system has, too, that came back with its people
     };
     std::vector<BYTE> descriptor;
     std::vector<std::pair<Why, std::string>> told = {};

@@ -307,6 +307,7 @@ DWORD bringAccountsBack(std::u16string_view from, std::u16string_view to, std::s
              {&accounts->users, &accounts->groups, &accounts->passwords, &accounts->groupPasswords,
               &accounts->userRanges, &accounts->groupRanges})
             if (file->error() && file->error() != ERROR_FILE_NOT_FOUND) return file->error();
+    said += closeToEverybody(here);
     return Merge(old, now, said).run();
 }
 

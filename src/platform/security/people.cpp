@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <mutex>
 #include <tuple>
@@ -183,6 +184,17 @@ PeopleThere peopleOf(std::u16string_view folder) {
         return false;
     });
     return there;
+}
+
+static std::atomic<bool> isAnother{false};
+
+void beAnotherComputer(std::u16string_view name) {
+    isAnother = true;
+    current<Machine>()->goBy(name);
+}
+
+bool isAnotherComputer() {
+    return isAnother;
 }
 
 OtherPeople::OtherPeople(std::string folder, People people) : folder_(std::move(folder)) {

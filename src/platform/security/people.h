@@ -53,6 +53,10 @@ struct PeopleThere {
 // Another root counts only where nobody but its root could have put its accounts.
 PeopleThere peopleOf(std::u16string_view folder);
 
+// From now on this process goes by another computer's name, to bring its files back. It has other people.
+void beAnotherComputer(std::u16string_view name);
+bool isAnotherComputer();
+
 // As long as it stands, numbers in this folder, "/mnt/web", mean these people.
 class OtherPeople {
 public:
