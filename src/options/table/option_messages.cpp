@@ -111,7 +111,10 @@ bool tellWhatFits(const OptionError& error) {
         if (!quoted.empty()) nlPrintf(24645, known->name, quoted);
         if (!quoted.empty()) return true;
         if (known->kind == OptionRow::Kind::command) nlPrintf(24646, known->name, known->name);
-        return known->kind == OptionRow::Kind::command || optTellAllowedValues(*known);
+        if (known->kind == OptionRow::Kind::command || optTellAllowedValues(*known)) return true;
+        const bool isAlone = optGuessLine(error.line).value.empty();
+        if (isAlone) nlPrintf(24647, known->name);
+        return isAlone;
     }
     auto [meant, value] = optGuessLine(error.line);
     // Which files: who says "ENCRYPTION YES" means all.
