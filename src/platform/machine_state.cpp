@@ -159,6 +159,12 @@ DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& s
                   said);
 }
 
+std::string disksNow() {
+    std::string said;
+    (void)runFor(disksNowText, {}, said);
+    return said;
+}
+
 DWORD firmwareEntries(std::u16string_view file, FirmwareEntries what, std::string& said) {
     return runFor(what == FirmwareEntries::save ? firmwareSave : firmwareRestore, {{"FILE", linuxPath(file)}},
                   said);

@@ -65,6 +65,9 @@ private:
     TextPart text_;
 };
 
+// What is on the disks and where it is mounted, a line for each.
+std::string disksNow();
+
 // The firmware's entry for the system that runs, and what it was on another machine. `said` tells what is
 // left to do.
 enum class FirmwareEntries : bool { save, restore };

@@ -29,7 +29,8 @@ std::string folderOf(std::u16string_view place) {
     return folder;
 }
 
-// The disk's number and folder, a line for each of the others, an empty one, and what is left.
+// The disk's number and folder, a line for each other place, an empty one, and what is left.
+constexpr char survives = '=';  // in front of a place
 std::string recordFile() {
     return homeDirectory() + "/machine/rebuilt-disk";
 }
@@ -38,7 +39,7 @@ std::string beginning(const std::string& folder) {
 }
 
 struct Record {
-    std::vector<std::string> others;
+    OtherPlaces others;
     std::string left;
 };
 std::optional<Record> recordOf(const std::string& folder) {
@@ -46,7 +47,9 @@ std::optional<Record> recordOf(const std::string& folder) {
     if (!text.starts_with(start)) return std::nullopt;
     Record record;
     std::istringstream lines(text.substr(start.size()));
-    for (std::string line; std::getline(lines, line) && !line.empty();) record.others.push_back(line);
+    for (std::string line; std::getline(lines, line) && !line.empty();)
+        line.starts_with(survives) ? record.others.surviving.push_back(line.substr(1))
+                                   : record.others.awaited.push_back(line);
     std::getline(lines, record.left, '\0');
     return record;
 }
@@ -62,18 +65,23 @@ bool scriptGoesOn() {
     return !valueOf("ZAR_GOES_ON").empty();
 }
 
-void keepRebuiltPlace(std::u16string_view place, const std::vector<std::string>& others,
-                      const std::string& left) {
+void keepRebuiltPlace(std::u16string_view place, const OtherPlaces& others, const std::string& left) {
     const std::string folder = folderOf(place);
     std::string text = beginning(folder);
-    for (const std::string& other : others)
+    for (const std::string& other : others.awaited)
         if (other.find('\n') == other.npos) text += other + '\n';
+    for (const std::string& other : others.surviving)
+        if (other.find('\n') == other.npos) text += survives + other + '\n';
     (void)replaceFile(windowsPathOf(recordFile()), text + '\n' + left);
 }
 
-void addToRebuiltPlace(std::u16string_view place, const std::string& left) {
-    if (const std::optional<Record> record = recordOf(folderOf(place)))
-        keepRebuiltPlace(place, record->others, left.empty() ? record->left : left);
+void addToRebuiltPlace(std::u16string_view place, const std::vector<std::string>& added,
+                       const std::string& left) {
+    std::optional<Record> record = recordOf(folderOf(place));
+    if (!record) return;
+    for (const std::string& one : added)
+        if (std::erase(record->others.surviving, one) > 0) record->others.awaited.push_back(one);
+    keepRebuiltPlace(place, record->others, left.empty() ? record->left : left);
 }
 
 bool isRebuiltPlace(std::u16string_view place) {
@@ -87,14 +95,20 @@ void leaveOtherDisksOut(restoreSpec& request, std::u16string_view place, Console
     const std::optional<Record> record = recordOf(folder);
     if (!record) return;
     const std::vector<MountedFileSystem> mounts = mountsOf(folder);
-    std::string told;
-    for (const std::string& other : record->others) {
-        if (std::ranges::find(mounts, folder + other, &MountedFileSystem::directory) != mounts.end())
-            continue;
-        request.extras.get<OtherDisks>().folders.push_back(windowsPathOf(other).substr(2));
-        told += (told.empty() ? "" : ", ") + other;
-    }
-    if (!told.empty()) console.say("Not restored, for its file system is not here: " + told);
+    const auto leaveOut = [&](const std::vector<std::string>& places, bool alsoMounted,
+                              std::string_view why) {
+        std::string told;
+        for (const std::string& other : places) {
+            if (!alsoMounted &&
+                std::ranges::find(mounts, folder + other, &MountedFileSystem::directory) != mounts.end())
+                continue;
+            request.extras.get<OtherDisks>().folders.push_back(windowsPathOf(other).substr(2));
+            told += (told.empty() ? "" : ", ") + other;
+        }
+        if (!told.empty()) console.say("Not restored, for " + std::string(why) + ": " + told);
+    };
+    leaveOut(record->others.awaited, false, "its file system is not here");
+    leaveOut(record->others.surviving, true, "its disk was not lost");
 }
 
 void tellWhatIsLeft(Console& console, std::u16string_view place, Rc restored) {

@@ -17,12 +17,16 @@ std::string typedProgram();
 // Whether that script goes on by itself, so that nobody has to type what comes next.
 bool scriptGoesOn();
 
-// `others`: "/home", the folders of disks that were not laid out with it; they count until something is
-// mounted there. `left`: a text. It holds as long as the disk stays mounted.
-void keepRebuiltPlace(std::u16string_view place, const std::vector<std::string>& others,
-                      const std::string& left);
-// Another disk of the same machine was added.
-void addToRebuiltPlace(std::u16string_view place, const std::string& left);
+// "/home": where the file systems of the machine's other disks belong.
+struct OtherPlaces {
+    std::vector<std::string> awaited;    // their files come once something is mounted there
+    std::vector<std::string> surviving;  // on disks that were not lost: what lies there is newer
+};
+// `left`: a text. It holds as long as the disk stays mounted.
+void keepRebuiltPlace(std::u16string_view place, const OtherPlaces& others, const std::string& left);
+// Another disk of the same machine was added, with what belongs at these places.
+void addToRebuiltPlace(std::u16string_view place, const std::vector<std::string>& added,
+                       const std::string& left);
 
 bool isRebuiltPlace(std::u16string_view place);
 

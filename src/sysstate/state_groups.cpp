@@ -86,8 +86,20 @@ Rc findSystemStateObjects(SessionObject& session, const fileSpec_t& leader, std:
                                        .objState = ObjState::any},
                                       members);
     for (const groupEntry_t& member : members)
-        found.push_back({member.name.substr(std::min<std::size_t>(1, member.name.size())), member.id});
+        found.push_back({member.name.substr(std::min<std::size_t>(1, member.name.size())), member.id,
+                         vssGroupInformationOf(member.attrib).value_or(VssGroupInformation()).backupTime});
     return rc;
+}
+
+bool hasOnlyDisks(const std::vector<SystemStateObject>& objects) {
+    return std::ranges::all_of(objects, [](const auto& object) { return object.keyword == u"ASR"; });
+}
+
+dsDate dateOfState(const std::vector<SystemStateObject>& objects) {
+    dsDate date;
+    for (const SystemStateObject& object : objects)
+        if (object.keyword != u"ASR" || hasOnlyDisks(objects)) date = std::max(date, object.begun);
+    return date;
 }
 
 }  // namespace zar

@@ -41,9 +41,14 @@ Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& foun
 struct SystemStateObject {
     std::u16string keyword;
     std::uint64_t id = 0;
+    dsDate begun;  // that of the backup which has sent it; later ones may have taken it over
 };
 Rc findSystemStateObjects(SessionObject& session, const fileSpec_t& leader, std::uint64_t version,
                           std::vector<SystemStateObject>& found);
+// When the newest of them was read. Disks are written down by themselves, and count only when nothing else is
+// there.
+dsDate dateOfState(const std::vector<SystemStateObject>& objects);
+bool hasOnlyDisks(const std::vector<SystemStateObject>& objects);
 
 // What a leader's attributes say of its backup.
 void setSystemStateFacts(attrib_t& attrib, const dsDate& begun, bool isComplete);

@@ -34,6 +34,9 @@ public:
     Rc find(const std::vector<std::u16string>& keywords, const std::optional<dsDate>& pitDate,
             std::u16string& unknown);
     const SystemStateVersion& version() const { return version_; }
+    // Of which moment the wanted objects are: the version may have newer disks alone.
+    dsDate date() const { return dateOfState(objects_); }
+    bool hasOnlyDisks() const { return zar::hasOnlyDisks(objects_); }
 
     // What is to come. Without a folder it is for the machine.
     Rc request(const std::optional<std::u16string>& folder, restoreSpec& spec);

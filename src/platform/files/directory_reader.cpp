@@ -154,10 +154,11 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
     if (Machine* machine = current<Machine>()) {
         MountMemory& mounts = machine->mounts();
         if (isMount && !empty_) {
-            // A snapshot is put together from mounts of its own.
             const bool belongs = kind == FileSystemKind::local ||
                                  (kind == FileSystemKind::network && network != Network::read);
-            if (!spelled.empty() && !view && belongs) mounts.remember(spelled);
+            // A snapshot is put together from mounts of its own, also where none is otherwise.
+            if (!spelled.empty() && belongs && !mounts.knows(spelled))
+                view ? mounts.rememberMountOf(spelled) : mounts.remember(spelled);
             if (machine->missedMounts().knows(spelled)) machine->missedMounts().forget(spelled);
         } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
             return error_ = ERROR_NOT_READY;

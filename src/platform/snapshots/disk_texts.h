@@ -81,6 +81,12 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
 caption   partition tables and file systems, as text
 )text";
 
+// A line for each partition and file system of them, and for each place where one is mounted, without the
+// names that change when another disk is missing. Discs and files that serve as disks come and go.
+inline constexpr std::string_view disksNowText =
+    R"text({ lsblk -nrb -e 7,11 -o UUID,PARTUUID,FSTYPE,SIZE,LABEL | grep -v '^  '
+findmnt -nro SOURCE,UUID,FSROOT,TARGET | sed -n '/^.dev.loop/d; s/^[/]dev[^ ]* //p'; } 2>/dev/null | sort -u)text";
+
 // `rebuild` runs three times. With STEP=list it says what each disk of the backup was:
 //
 //     sda 8.6GB lost loader / /boot/efi swap     "here" is still connected; "-" does not start by itself
@@ -213,12 +219,6 @@ rebuild   no() { echo "$*"; exit 1; }
               now=$(blockdev --getsize64 "$device") && now_sector=$(blockdev --getss "$device") || exit
               [ "$now_sector" = "$sector" ] ||
                   no "$DEVICE has sectors of $now_sector bytes, and the disk of the backup had some of $sector. Take one with the same."
-              has=$(size_of "$now") needs=$(size_of "$size")
-              [ "$has" != "$needs" ] || has="$now bytes" needs=$size
-              [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one." \
-                  "Where its files would fit, make partitions and file systems by hand, and mount them below ${PLACE:-/}." \
-                  "This brings the files then, but no loader:
- $NEXT"
               while read -r name place type id rest; do
                   lsblk -nrpo KNAME | while read -r other; do
                       [ "$(blkid -p -o value -s UUID "$other" 2>/dev/null)" != "$id" ] || echo "$own" | grep -qxF "$other" ||
@@ -234,6 +234,12 @@ rebuild   no() { echo "$*"; exit 1; }
                             " start could take either. To exchange the disk, unplug it and start a rescue system."
                         exit 1
                     } }' mounted /proc/self/mountinfo "$SAID/twins" || exit
+              has=$(size_of "$now") needs=$(size_of "$size")
+              [ "$has" != "$needs" ] || has="$now bytes" needs=$size
+              [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one." \
+                  "Where its files would fit, make partitions and file systems by hand, and mount them below ${PLACE:-/}." \
+                  "This brings the files then, but no loader:
+ $NEXT"
               while read -r name type other rest; do
                   case $type in btrfs | LVM2_member)
                       echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first." ;;
@@ -248,6 +254,8 @@ rebuild   no() { echo "$*"; exit 1; }
                       "end that with 'vgchange -an $(lvs --noheadings -o vg_name "$place" 2>/dev/null | tr -d ' ')'," \
                       "or unplug its disk."; exit 1; }
               done || exit
+              [ -s "$SAID/made" ] || [ -s "$SAID/left" ] || [ -e "$DISK.partitions" ] ||
+                  no "The disk $DISK was empty when this backup was made. An earlier one with -pitdate may know it."
               [ -n "$typed" ] || grep -q ' /$' "$SAID/places" ||
                   no "The backup does not say what the root was, so it can't be laid out. Take an earlier one with -pitdate."
               grep -q ' /$' "$SAID/places" || [ -n "$AFTER" ] || mountpoint -q "${PLACE:-/}" ||

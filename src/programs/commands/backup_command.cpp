@@ -648,6 +648,19 @@ Rc withSystemState(Client& client, Console& console, const CommandLine& line,
     return failure.result();
 }
 
+// Who has all files of a lost machine needs its disks for them, as they were that night.
+static Rc withDisks(Client& client, Console& console, const CommandLine& line,
+                    const std::function<Rc()>& backUpFiles) {
+    FirstFailure failure;
+    failure.note(withSystemState(client, console, line, backUpFiles));
+    const bool hasRoot = std::ranges::any_of(
+        operandsOf(line), [](const std::u16string& operand) { return typedPathOf(operand) == "/"; });
+    if (hasRoot && RunningAsAdministrator() && failure.result() != rc::abortedByUser &&
+        !isCommFailure(failure.result()) && !line.options.has(u"FILELIST"))
+        failure.note(writeDownDisks(client, console, line));
+    return failure.result();
+}
+
 static bool isOfWholeFolders(const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const bool isCut = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0 && !options->subdir;
@@ -686,7 +699,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     };
     const BackupCommand command{type, RunKind::incremental, choose, prepare};
     if (!line.options.has(u"BACKUPDESTINATION"))
-        return withSystemState(client, console, line, [&] {
+        return withDisks(client, console, line, [&] {
             const dsDate begun = dateGetCurrent();
             const Rc rc = runBackup(client, console, line, command);
             // Without room or a key nothing may have been stored, though the run came to its end.

@@ -76,6 +76,8 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
 Rc querySession(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line);
+// Of this state the disks alone, unless the last backup has them as they are.
+Rc writeDownDisks(Client& client, Console& console, const CommandLine& line);
 // "restore systemstate asr DEVICE"
 Rc rebuildDisk(Client& client, Console& console, const CommandLine& line);
 Rc restoreSystemState(Client& client, Console& console, const CommandLine& line);

@@ -140,7 +140,8 @@ std::string findDisks(std::vector<Pair>& pairs, std::vector<LostDisk>& disks) {
         if (disk == disks.end()) {
             std::string all;
             for (const LostDisk& one : disks) all += (all.empty() ? "" : "; ") + one.text();
-            return "The backup has no disk " + pair.name + ". It has: " + all + ".";
+            return "The backup has no disk " + pair.name + ". It has: " + all +
+                   ". An earlier one with -pitdate may know others.";
         }
         if (disk->isNew) return "The disk " + disk->name + " is named twice.";
         disk->isNew = true;
@@ -294,10 +295,11 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     if (psFileExists(firmware)) (void)BCDImportExport(firmware, BootConfiguration::restore, left);
     if (!left.empty()) console.say(left);
     if (hasRoot) {
-        std::vector<std::string> others;
+        OtherPlaces others;
         for (const LostDisk& disk : disks) {
             // Also of those that were laid out: not every file system can be made.
-            std::ranges::copy_if(disk.places, std::back_inserter(others), [&](const std::string& folder) {
+            std::vector<std::string>& places = disk.isHere && !disk.isNew ? others.surviving : others.awaited;
+            std::ranges::copy_if(disk.places, std::back_inserter(places), [&](const std::string& folder) {
                 return folder != "/" && folder.starts_with('/') && (!stored || stored->hasIn(folder));
             });
             if (!disk.isNew && !disk.isHere && !disk.places.empty())
@@ -307,7 +309,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         }
         keepRebuiltPlace(what.place, others, left);
     } else {
-        addToRebuiltPlace(what.place, left);
+        for (const LostDisk& disk : disks)
+            if (disk.isNew) addToRebuiltPlace(what.place, disk.places, left);
     }
     if (scriptGoesOn()) return console.say("The disk is laid out, and now gets its files."), rc::success;
     console.say(what.next.empty() ? "The disk is laid out."

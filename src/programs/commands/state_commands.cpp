@@ -1,9 +1,11 @@
 // The state of this machine beside the files of its users.
 #include <algorithm>
 #include <set>
+#include <sstream>
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -20,6 +22,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/earlier_key.h"
+#include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
@@ -54,8 +57,7 @@ std::optional<std::u16string> takeFolder(std::vector<std::string>& operands) {
     return folder;
 }
 
-bool mayReplace(Console& console, const CommandLine& line, const SystemStateVersion& version,
-                const std::u16string& whose) {
+bool mayReplace(Console& console, const CommandLine& line, const dsDate& date, const std::u16string& whose) {
     if (line.options.has(u"NOPROMPT")) return true;
     std::string objects;
     for (const std::string& typed : line.operands) objects += (objects.empty() ? "" : ", ") + typed;
@@ -63,7 +65,7 @@ bool mayReplace(Console& console, const CommandLine& line, const SystemStateVers
         (objects.empty()
              ? "The accounts, packages, services and configuration of this machine become those of "
              : "Of this machine " + objects + " will be as in the backup of ") +
-        (whose.empty() ? "" : toUtf8(whose) + ", ") + dateToString(version.begun) + ". Go on? (yes, no)");
+        (whose.empty() ? "" : toUtf8(whose) + ", ") + dateToString(date) + ". Go on? (yes, no)");
     if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
     console.fail(
         answer ? "Nothing was changed."
@@ -193,21 +195,32 @@ bool giveUpHalfStates(Console& console) {
     return isAny;
 }
 
+// What such a version lacks, for people: "" or ", ...".
+static std::string partsOf(SessionObject& session, const fileSpec_t& leader,
+                           const SystemStateVersion& version) {
+    if (!version.isComplete)
+        return ", incomplete: some of it could not be read or sent, or a restore was killed";
+    const SessionLock lock(session);
+    std::vector<SystemStateObject> objects;
+    if (findSystemStateObjects(session, leader, version.id, objects).failed() || objects.empty()) return {};
+    if (hasOnlyDisks(objects)) return ", the disks alone";
+    const dsDate date = dateOfState(objects);
+    return date < version.begun ? ", new are the disks alone, and the rest is of " + dateToString(date) : "";
+}
+
 Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<SystemStateVersion> versions;
-    if (const Rc rc = findSystemState(*session, versions); rc.failed()) return rc;
+    fileSpec_t leader;
+    if (const Rc rc = findSystemState(*session, versions, &leader); rc.failed()) return rc;
     std::size_t shown = 0;
     for (const SystemStateVersion& version : versions) {
         if (!version.isActive && !line.options.has(u"INACTIVE")) continue;
         if (shown++ == 0) console.say("Backups of the system state:");
-        console.say(formatNarrow(
-            "  %-19s  %s  %s%s", dateToString(version.begun), version.isActive ? "A" : "I",
-            utFormatByteCount(version.bytes),
-            version.isComplete
-                ? ""
-                : ", incomplete: some of it could not be read or sent, or a restore was killed"));
+        console.say(formatNarrow("  %-19s  %s  %s%s", dateToString(version.begun),
+                                 version.isActive ? "A" : "I", utFormatByteCount(version.bytes),
+                                 partsOf(*session, leader, version)));
     }
     if (shown == 0)
         console.say("The system state has not been backed up yet: 'zarc backup systemstate' does it.");
@@ -239,6 +252,40 @@ void updateRecoveryClient(Console& console, bool hasDisks) {
     } else if (hasDisks && wantedDetail() != Detail::quiet)
         console.say("With this and a backup of / any rescue system can bring the machine back: sh " +
                     forShell(typedPathOf(folder) + "/rebuild") + " DEVICE");
+}
+
+// The backup that has the disks, and what was on them then.
+static std::string disksFile() {
+    return homeDirectory() + "/machine/disks";
+}
+static std::string disksIn(SessionObject& session, const std::string& store) {
+    fileSpec_t leader;
+    std::vector<SystemStateVersion> versions;
+    std::vector<SystemStateObject> objects;
+    if (findSystemState(session, versions, &leader).failed() || versions.empty()) return {};
+    const SessionLock lock(session);
+    (void)findSystemStateObjects(session, leader, versions.front().id, objects);
+    const auto disks = std::ranges::find(objects, u"ASR", &SystemStateObject::keyword);
+    if (disks == objects.end()) return {};
+    return formatNarrow("%s %llu\n", store, disks->id) + disksNow();
+}
+
+// What is missing by now changes nothing: a disk that was lost is to become again what it was.
+static bool hasAllOf(const std::string& noted, const std::string& now) {
+    std::istringstream lines(now);
+    for (std::string line; std::getline(lines, line);)
+        if (('\n' + noted).find('\n' + line + '\n') == noted.npos) return false;
+    return !now.empty();
+}
+
+Rc writeDownDisks(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (!session->attr.names.asNode().empty()) return {};  // those are another machine's
+    if (hasAllOf(textOf(disksFile()), disksIn(*session, client.store()))) return {};
+    CommandLine disks = line;
+    disks.operands = {"asr"};
+    return backUpSystemState(client, console, disks);
 }
 
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) {
@@ -290,6 +337,8 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
                                      part->figures.sent));
     }
     if (failure.result() != rc::abortedByUser) updateRecoveryClient(console, hasDisks);
+    if (failure.result().ok() && hasDisks)
+        (void)replaceFile(windowsPathOf(disksFile()), disksIn(*session, client.store()));
     return failure.result();
 }
 
@@ -335,11 +384,16 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
                                                       ". A folder is typed with a / at its end.");
         return rc;
     }
+    if (!folder && operands.empty() && restore.hasOnlyDisks()) {
+        console.failMissing("Of the system state there is only a backup of the disks: " +
+                            std::string(howDisksReturn));
+        return rc::notFound;
+    }
     if (!restore.version().isComplete)
         console.say(
             "This backup is incomplete. 'zarc query systemstate -inactive' lists earlier ones, and "
             "-pitdate=DATE takes one.");
-    if (!folder && !mayReplace(console, line, restore.version(), client.whose())) return rc::abortedByUser;
+    if (!folder && !mayReplace(console, line, restore.date(), client.whose())) return rc::abortedByUser;
     interrupt.emplace([] {});
     Rc rc = bringSystemState(client, console, session, folder, restore);
     if (rc.ok() && !folder && shutdownIsWished()) rc = rc::abortedByUser;
