@@ -1,10 +1,12 @@
 #include "backup/sealed_notes.h"
 
 #include <array>
+#include <chrono>
 #include <vector>
 
 #include "backup/transactions/consumer_context.h"
 #include "base/codes.h"
+#include "base/threads/named_mutex.h"
 #include "filespace/attribute_updates.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
@@ -32,11 +34,8 @@ std::u16string linesOf(const clientOptions& options) {
     return lines;
 }
 
-}  // namespace
-
 // What fails here is missed by nobody but who looks for it, and the next run writes it.
-void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
-    SessionObject& session = *ctx.session;
+void writeNote(SessionObject& session, const funcSpecInfo& funcSpec) {
     const Options options = session.options();
     if (!sealsData(*options) || options->encryptKey == EncryptKey::generate) return;
     const bool isSaved =
@@ -50,19 +49,30 @@ void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     if (keys.empty() || fsQueryByName(session, fmGetRealFsName(funcSpec.request.fileSpec), record).failed() ||
         record.fsInfo.size() < fsInfoSize)
         return;
+    const std::u16string& node = session.attr.names.node();
+    const NotePlace place{node, record.fsName};
     SealedNote note;
     note.lines = linesOf(*options);
     if (note.lines.empty() && !hasNote(record.fsInfo)) return;
-    if (const auto before = openNote(record.fsInfo, amongKeys(keys)))
+    if (const auto before = openNote(record.fsInfo, place, amongKeys(keys)))
         note.number = before->number, note.runs = before->runs;
     std::array<std::uint8_t, 8> number{};
     if (note.number == 0 && utRand(number).ok()) note.number = ByteReader(number).u64();
     ++note.runs;
-    if (sealNote(note, keys.front(), saltForNewData(), record.fsInfo).failed()) return;
+    if (sealNote(note, place, keys.front(), saltForNewData(), record.fsInfo).failed()) return;
     (void)cuFSUpdEnhanced(session, {.fsID = record.fsID,
                                     .actions = fsUpdate::info,
                                     .unicode = record.isUnicode(),
                                     .fsInfo = record.fsInfo});
+}
+
+}  // namespace
+
+void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
+    psMutex turn;  // of two runs that end at once each counts
+    const bool isTaken = turn.init(u"SEALED_NOTES").ok() && turn.lock(std::chrono::seconds(10)).ok();
+    writeNote(*ctx.session, funcSpec);
+    if (isTaken) (void)turn.unlock();
 }
 
 }  // namespace zar

@@ -15,6 +15,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "filespace/server_corr_table.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"
@@ -51,6 +52,7 @@
 #include "settings/option_ids.h"
 #include "storage/containers/strange_parts.h"
 #include "system/machine/directory_overrides.h"
+#include "verbs/file_space_verbs.h"
 #include "vm/machine/guest_files.h"
 
 namespace zar {
@@ -461,7 +463,8 @@ Rc Client::startOwnServer(SessionObject& session) try {
     if (begins) {
         if (isStoreGone(folder)) return rc::notFound;
         tellOfServerBefore();
-        if (const std::string shared = KnownStores::sharedText(folder); !shared.empty()) console_.say(shared);
+        for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::readableText(folder)})
+            if (!text.empty()) console_.say(text);
     }
     const bool isNew = begins && !psFileExists(options->storage + u"\\catalogue.db") &&
                        !psFileExists(options->storage + u"\\key");
@@ -479,6 +482,7 @@ Rc Client::startOwnServer(SessionObject& session) try {
     }
     tellLostData(console_, *server_, folder);
     tellIfEarlier(folder);
+    (void)server_->beginChanges(keptKeys());
     current<Machine>()->mounts().rememberMountOf(folder);
     if (const std::string own = begins ? KnownStores::ownDiskText(folder) : ""; !own.empty())
         console_.say(own);
@@ -501,41 +505,33 @@ Rc Client::startOwnServer(SessionObject& session) try {
     return rc::ioFailure;
 }
 
-// A copy in another folder goes its own way.
-static std::string nameOfSeen(std::u16string_view store, const std::string& folder) {
-    return toUtf8(store) + '@' + std::to_string(std::hash<std::string>()(folder));
-}
-
-static std::string nameOfNote(const SealedNote& note, const std::string& folder) {
-    return nameOfSeen(toUtf16(std::to_string(note.number)), folder);
-}
-
-// Those that the keys kept here open: nobody else can have written them.
-std::vector<SealedNote> Client::knownNotes() {
-    std::vector<std::vector<std::uint8_t>> infos;
-    std::vector<SealedNote> notes;
+std::vector<Secret> Client::keptKeys() {
     std::vector<Secret> keys;
     std::u16string name;
     std::uint64_t next = 0;
-    EncryptKeyStore* const store = current<EncryptKeyStore>();
-    if (!store || server_->fileSpaceInfos(infos).failed() || std::ranges::none_of(infos, hasNote) ||
-        server_->moment(name, next).failed())
-        return notes;
-    (void)store->readEncryptKeys({optGetCurrentOptions()->nodeName, name}, false, keys);
-    for (const std::vector<std::uint8_t>& info : infos)
-        if (std::optional<SealedNote> note = openNote(info, amongKeys(keys)))
-            notes.push_back(std::move(*note));
-    return notes;
+    if (EncryptKeyStore* const store = current<EncryptKeyStore>(); store && server_->moment(name, next).ok())
+        (void)store->readEncryptKeys({optGetCurrentOptions()->nodeName, name}, false, keys);
+    return keys;
 }
 
-// Who had the disk meanwhile may have kept a copy of it, and can write what he likes but for such notes.
+// Those that the keys kept here open: nobody else can have written them.
+std::vector<FoundNote> Client::knownNotes(CompareStates compare) {
+    std::vector<FoundNote> found;
+    if (const std::vector<Secret> keys = keptKeys(); !keys.empty())
+        (void)server_->notes(keys, compare, found);
+    return found;
+}
+
+// Who had the disk meanwhile may have kept a copy of it, and can write what he likes but for such notes. What
+// he has changed is told by restores; here before something else changes, for then nobody could tell it any
+// more.
 void Client::tellIfEarlier(const std::string& folder) {
     constexpr std::uint64_t goneBack = 1ULL << 32;  // more than any note counts: it is told again each time
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();
     std::vector<std::string> earlier;
-    for (const SealedNote& note : knownNotes())
-        if (std::string its = nameOfNote(note, folder); known.isEarlier(its, note.runs))
+    for (const FoundNote& one : knownNotes(onlyReads_ ? CompareStates::no : CompareStates::yes))
+        if (std::string its = nameOfSeen(one, folder); one.isChanged || known.isEarlier(its, one.note.runs))
             earlier.push_back(std::move(its));
     if (!earlier.empty())
         nlPrintf(24575, folder, KnownStores(home_).forgetCommand('/' + nameOfSeen(u"", folder) + "$/d"));
@@ -555,18 +551,52 @@ void Client::tellIfEarlier(const std::string& folder) {
 void Client::noteMoment() try {
     const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
     if (KnownStores::look(folder).failed()) return;  // to ask there would make new backups begin
+    if (!onlyReads_) (void)server_->endChanges(keptKeys());
     std::u16string name;
     std::uint64_t next = 0;
     const Rc found = server_->moment(name, next);
-    const std::vector<SealedNote> notes = knownNotes();
+    const std::vector<FoundNote> notes = knownNotes();
     const std::string store = StoresOfHome::identityOf(folder);
     (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
         if (found.ok()) facts.put({store, "seen", nameOfSeen(name, folder), next});
-        for (const SealedNote& note : notes)  // an earlier one is told until somebody says that it was he
-            if (const std::string its = nameOfNote(note, folder); !facts.isEarlier(its, note.runs))
-                facts.put({store, "seen", its, note.runs});
+        for (const FoundNote& one : notes)  // an earlier one is told until somebody says that it was he
+            if (const std::string its = nameOfSeen(one, folder); !facts.isEarlier(its, one.note.runs))
+                facts.put({store, "seen", its, one.note.runs});
     });
 } catch (const std::system_error&) {  // it can't be read now
+}
+
+// A server has no key to say later what there is, and may go on with a folder that this computer has used.
+void Client::forgetStates(SessionObject& session) const {
+    const SessionLock lock(session);
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    ServerCorrTable table;
+    if (!store || table.ctGetTable(session).failed()) return;
+    const std::u16string& node = session.attr.names.node();
+    std::vector<Secret> keys;
+    for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems()) {
+        std::vector<std::uint8_t> info = fileSpace->fsInfo;
+        if (!hasState(info)) continue;
+        if (keys.empty())
+            (void)store->readEncryptKeys({session.attr.names.authorizingNode(), session.attr.serverName},
+                                         false, keys);
+        if (sealState(0, {node, fileSpace->fsName}, amongKeys(keys), info).ok())
+            (void)cuFSUpdEnhanced(session, {.fsID = fileSpace->fsID,
+                                            .actions = fsUpdate::info,
+                                            .unicode = fileSpace->isUnicode(),
+                                            .fsInfo = info});
+    }
+}
+
+void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) {
+    const std::lock_guard lock(storeMutex_);
+    std::vector<FoundNote> found;
+    if (!server_ || isCompared_ || keys.empty() || server_->notes(keys, CompareStates::yes, found).failed())
+        return;
+    isCompared_ = !found.empty();  // once for all runs of a command
+    if (std::ranges::any_of(
+            found, [&](const FoundNote& one) { return one.isChanged && fileSpaces.contains(one.fileSpace); }))
+        nlPrintf(24576, typedPathOf(optGetCurrentOptions()->storage));
 }
 
 void Client::believeAll() {
@@ -706,6 +736,7 @@ Rc Client::signOn(SessionObject& session) {
         if (const Rc later = CheckSession2(session); later != rc::noRestart) rc = later;
         if (rc.ok()) rc = checkSession(session, CheckFor::options);
     }
+    if (rc.ok() && !own && !onlyReads_) forgetStates(session);
     if (rc.ok() && !own && !onlyReads_)  // a note for people: nothing depends on it
         (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
     return rc;

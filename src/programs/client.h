@@ -21,6 +21,7 @@
 #include "platform/files/object_ref.h"
 #include "programs/command_line.h"
 #include "programs/sign_on_prompts.h"
+#include "restore/receiving/readable_files.h"
 #include "storage/disk_failures.h"
 #include "storage/storage_server.h"
 #include "verbs/object_sets.h"
@@ -28,14 +29,13 @@
 namespace zar {
 
 class SessionObject;
-struct SealedNote;
 
 // Such a set has a name, and no path.
 inline bool isKeptByServer(const SetVolumes& set) {
     return set.name.find(u'\\') == std::u16string::npos;
 }
 
-class Client {
+class Client : BackupsAtHand {
 public:
     explicit Client(Console& console) : console_(console), prompts_(console) {}
     ~Client();
@@ -88,7 +88,10 @@ private:
     void believeAll();
     void tellIfEarlier(const std::string& folder);
     void noteMoment();
-    std::vector<SealedNote> knownNotes();
+    std::vector<Secret> keptKeys();
+    void forgetStates(SessionObject& session) const;
+    std::vector<FoundNote> knownNotes(CompareStates compare = CompareStates::no);
+    void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) override;
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
     void leaveStore();
@@ -120,8 +123,10 @@ private:
     std::optional<Present<SessionPrompts>> promptsPresent_;
     Watcher watcher_{console_};
     const Present<DiskWatcher> watcherPresent_{watcher_};
-    std::mutex storeMutex_;  // guards the next three
+    const Present<BackupsAtHand> atHand_{*this};
+    std::mutex storeMutex_;  // guards the next four
     std::optional<StorageServer> server_;
+    bool isCompared_ = false;  // with its sealed notes
     std::optional<NewcomersBackup> newcomer_;
     std::size_t sessions_ = 0;
     std::future<void> algorithms_;  // of the cryptographic library, getting ready

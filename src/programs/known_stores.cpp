@@ -18,12 +18,14 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "storage/sealed_states.h"
 
 namespace zar {
 namespace {
@@ -163,6 +165,14 @@ std::string KnownStores::exposedText(const std::string& folder) {
            ". Give that folder to root alone, or name another one with -storage.";
 }
 
+std::string KnownStores::readableText(const std::string& folder) {
+    const std::string readers = readersText(folder);
+    if (readers.empty()) return {};
+    return "The disk of " + folder + " keeps no owners and rights of files: " + readers +
+           " can read root's backups there. With the line 'INCLUDE.ENCRYPT /.../*' in zar.opt they are "
+           "encrypted.";
+}
+
 std::string KnownStores::goneText(const std::string& folder) {
     return "The backups that were in " + folder +
            " are gone: somebody has moved or deleted them, or their disk is not there.";
@@ -182,6 +192,14 @@ std::string KnownStores::beginAnewText(const std::string& folder) const {
 std::string KnownStores::forgetCommand(const std::string& pattern) const {
     (void)stores_.change([](StoreFacts&) {});  // an earlier version's notes stand there from now on
     return "sed -i " + forShell(pattern) + ' ' + forShell(stores_.file());
+}
+
+std::string nameOfSeen(std::u16string_view store, const std::string& folder) {
+    return toUtf8(store) + '@' + std::to_string(std::hash<std::string>()(folder));
+}
+
+std::string nameOfSeen(const FoundNote& found, const std::string& folder) {
+    return nameOfSeen(toUtf16(std::to_string(found.note.number)), folder);
 }
 
 std::string KnownStores::sharedText(const std::string& folder) {

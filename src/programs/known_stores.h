@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/rc.h"
@@ -45,6 +46,8 @@ public:
     std::string forgetCommand(const std::string& pattern) const;
     // Somebody could exchange root's backups there; else empty.
     static std::string exposedText(const std::string& folder);
+    // Before they begin on a disk that lets others read them; else empty.
+    static std::string readableText(const std::string& folder);
     // Before backups begin in a folder that holds files of people, which are left out from then on; else
     // empty.
     static std::string sharedText(const std::string& folder);
@@ -55,5 +58,11 @@ private:
     const std::string home_;
     const StoresOfHome stores_;
 };
+
+// By which it is noted how far a store, or a sealed note in it, had come. A copy in another folder goes its
+// own way.
+std::string nameOfSeen(std::u16string_view store, const std::string& folder);
+struct FoundNote;
+std::string nameOfSeen(const FoundNote& found, const std::string& folder);
 
 }  // namespace zar

@@ -147,6 +147,23 @@ Rc ObjectStore::openCatalogue() {
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 
+// In `turns`, behind the places of write_turns.cpp. What this process has there before is given up.
+static bool lockChanges(const FileHandle& turns, DWORD how) {
+    OVERLAPPED place{0, 4};
+    (void)UnlockFileEx(turns.get(), 0, 1, 0, &place);
+    return LockFileEx(turns.get(), how, 0, 1, 0, &place);
+}
+
+void ObjectStore::shareChanges() {
+    (void)lockChanges(turns_, 0);
+}
+
+bool ObjectStore::isLastToChange() {
+    if (lockChanges(turns_, LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY)) return true;
+    shareChanges();
+    return false;
+}
+
 // What a deletion writes before it gives room back grows with the catalogue. Less is better than nothing
 // where others leave little.
 void ObjectStore::keepReserve() const {

@@ -38,6 +38,10 @@ public:
     // somebody has it.
     Rc openAlone();
     void close();
+    // Until the store is closed: this process may change something. Waits for who is the last one.
+    void shareChanges();
+    // Whether no other process may. If so, none begins until shareChanges is called again.
+    bool isLastToChange();
     // Others may fill the disk to its last byte: what then goes first is this, so that something can be
     // removed.
     void keepReserve() const;

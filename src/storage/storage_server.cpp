@@ -228,13 +228,29 @@ Rc StorageServer::moment(std::u16string& name, std::uint64_t& next) {
     return rc;
 }
 
-Rc StorageServer::fileSpaceInfos(std::vector<std::vector<std::uint8_t>>& infos) {
+Rc StorageServer::notes(const std::vector<Secret>& keys, CompareStates compare,
+                        std::vector<FoundNote>& found) {
     if (const Rc rc = state_->store.open(); rc.failed()) return rc;
     CataloguePool::Lease catalogue;
-    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
-    SqlRows rows = catalogue->sql().query("SELECT info FROM fileSpaces WHERE node IS NOT NULL");
-    while (rows.next()) infos.emplace_back(rows.bytes(0).begin(), rows.bytes(0).end());
-    return rows.result();
+    const Rc rc = state_->store.catalogues.borrow(catalogue);
+    return rc.ok() ? findNotes(*catalogue, keys, compare, found) : rc;
+}
+
+Rc StorageServer::beginChanges(const std::vector<Secret>& keys) {
+    if (const Rc rc = state_->store.open(); rc.failed()) return rc;
+    state_->store.shareChanges();
+    CataloguePool::Lease catalogue;
+    const Rc rc = state_->store.catalogues.borrow(catalogue);
+    return rc.ok() ? putStates(*catalogue, keys, NewStates::unknown) : rc;
+}
+
+Rc StorageServer::endChanges(const std::vector<Secret>& keys) {
+    if (!state_->store.isLastToChange()) return {};
+    CataloguePool::Lease catalogue;
+    Rc rc = state_->store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = putStates(*catalogue, keys, NewStates::asTheyAre);
+    state_->store.shareChanges();
+    return rc;
 }
 
 // --- Maintenance ---

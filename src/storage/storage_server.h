@@ -84,8 +84,12 @@ public:
 
     // The store's own name, and the number of its next version, which only grows.
     Rc moment(std::u16string& name, std::uint64_t& next);
-    // The information records of all file spaces, in which clients have their sealed notes.
-    Rc fileSpaceInfos(std::vector<std::vector<std::uint8_t>>& infos);
+    // What clients have sealed about their file spaces, as far as these keys open it.
+    Rc notes(const std::vector<Secret>& keys, CompareStates compare, std::vector<FoundNote>& found);
+    // Around all that a program changes here, and whoever has its keys can tell it from what others have
+    // changed (sealed_states.h).
+    Rc beginChanges(const std::vector<Secret>& keys);
+    Rc endChanges(const std::vector<Secret>& keys);
 
     // Makes a node. One that exists keeps its password: rc::alreadyExists when this is another one.
     Rc registerNode(std::u16string_view name, const Secret& password);

@@ -8,6 +8,7 @@
 #include <array>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <thread>
@@ -241,6 +242,34 @@ TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
     ASSERT_EQ(contents.size(), kept.size());
     for (const std::string& content : contents)
         EXPECT_EQ(content, std::string(10'000, content.empty() ? '?' : content[0]));
+}
+
+// Who has learned the key of older backups finds nothing on the disk once they are deleted.
+TEST_F(StorageServerTest, whatAPersonDeletesIsOverwritten) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    const std::string secret = "\x80 nobody packs this";
+    for (const char16_t* const name : {u"a", u"b", u"c"})
+        EXPECT_EQ(client->store(fs, u"\\", name, secret + static_cast<char>(*name)), 0);
+    const auto has = [&](char which) {
+        std::string all;
+        for (const auto& file :
+             std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))) {
+            std::ifstream stream(file.path(), std::ios::binary);
+            all.append(std::istreambuf_iterator<char>(stream), {});
+        }
+        return all.find(secret + which) != all.npos;
+    };
+    ASSERT_TRUE(has('b'));
+    verb::ObjectDel gone;
+    gone.repository = Repository::backup;
+    gone.versId = client->find(fs, u"\\", u"b").at(0).id;
+    EXPECT_EQ(client->change(gone), 0);
+    EXPECT_EQ(server.server().reclaim(), Rc());
+    EXPECT_FALSE(has('b'));
+    EXPECT_TRUE(has('a'));
+    EXPECT_EQ(client->retrieve({client->find(fs, u"\\", u"c").at(0).id}),
+              std::vector<std::string>{secret + 'c'});
 }
 
 TEST_F(StorageServerTest, aTransactionThatComesAgainAfterItsAnswerWasLostIsKnown) {

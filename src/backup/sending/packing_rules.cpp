@@ -19,7 +19,8 @@ PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const 
             session.attr.generatedKeyPassword,
             chunks,
             session.attr.serverFunctions.has(verb::sumsChunks) && session.attr.mode != SessionMode::lanFree,
-            nullptr};
+            nullptr,
+            session.attr.names.node()};
 }
 
 bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 
 #include "backup/transactions/transaction_item.h"
 #include "base/secret.h"
@@ -25,8 +26,8 @@
 
 namespace zar {
 
+class ServerCorrTable;
 class SessionObject;
-
 class dcObj;
 
 // What holds for all objects of a transaction.
@@ -38,6 +39,8 @@ struct PackingRules {
     const ChunkTiers* chunks;                 // null: nothing is deduplicated
     bool serverSums = false;                  // see verb::sumsChunks
     std::shared_ptr<dcObj> deltas = nullptr;  // null: all files go whole
+    std::u16string node = {};                 // whose backups they become
+    std::shared_ptr<const ServerCorrTable> fileSpaces = nullptr;  // of the node, as the run found them
 };
 PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks);
 

@@ -10,9 +10,11 @@
 #include "base/zeros.h"
 #include "filedata/holes.h"
 #include "filedata/object_names.h"
+#include "filespace/server_corr_table.h"
 #include "reduction/cipher.h"
 #include "reduction/key_ring.h"
 #include "reduction/sealing/sealed_names.h"
+#include "reduction/sealing/sealed_note.h"
 #include "verbs/server_names.h"
 
 namespace zar {
@@ -28,7 +30,7 @@ Crew* helpersFor(const TxnItem& item, DataVerbs& verbs) {
 }
 
 // What lies in another file space at the server comes back without its own one.
-SealedNames namesOf(const TxnItem& item) {
+SealedNames namesOf(const TxnItem& item, const PackingRules& rules) {
     using enum AddCode;
     static constexpr std::array named = {
         backupFile,           backupDirectory,  backupLink,  archiveFile,          image,
@@ -38,7 +40,10 @@ SealedNames namesOf(const TxnItem& item) {
     if (std::ranges::find(named, item.kind) == named.end()) return {};
     const NameBound bound = fioFsIsCaseSensitive(spec) ? NameBound::whole : NameBound::anyCase;
     const std::u16string_view fs = hasOtherFsName(spec) ? u"" : serverFsName(spec);
-    return {sealedNameOf({fs, spec.hl, spec.ll}, bound), sealedMarkOf(item.attrib)};
+    const ServerCorrEntryPtr before =
+        rules.fileSpaces ? rules.fileSpaces->ctFindCorrItem(spec.fsID) : nullptr;
+    return {sealedNameOf({fs, spec.hl, spec.ll}, bound), sealedMarkOf(item.attrib),
+            sealedNodeOf(rules.node, before && hasNote(before->fsInfo))};
 }
 
 }  // namespace
@@ -89,7 +94,7 @@ Rc SealedPacker::pack() {
 
 Rc SealedPacker::begin() {
     const bool isRandom = item_.encryption.transparent;
-    SealHeader header{.salt = saltForNewData(), .names = namesOf(item_)};
+    SealHeader header{.salt = saltForNewData(), .names = namesOf(item_, rules_)};
     if (isRandom) header.salt.costs = costsOfRandomText;
     SealingKey key;
     if (const Rc rc = sealingKeyOf(isRandom ? rules_.serversKey : item_.encryption.key, header.salt, key);

@@ -61,6 +61,7 @@ PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
     line.packsData = line.packs && wantsCompression(ctx.session->attr.compression, ctx.options->compression);
     PackingRules rules =
         packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
+    rules.fileSpaces = spec.funcSpec->request.srvCorrTable;
     // Groups are whole without objects outside of them.
     if (spec.groupLeaderId == 0) rules.deltas = ctx.deltas;
     return rules;

@@ -59,17 +59,22 @@ void forEachIn(const Descriptor& folder, Visit&& visit) {
     }
 }
 
+// What becomes of a file that is made for its owner alone. False when none can be made.
+bool tryFile(const Descriptor& folder, struct stat& facts) {
+    const std::string name = unfinishedFileName();
+    const Descriptor made(
+        openat(folder.number(), name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (!made.open()) return false;
+    (void)unlinkat(folder.number(), name.c_str(), 0);
+    return fstat(made.number(), &facts) == 0;
+}
+
 // FAT says of all files that they belong to whoever has mounted it.
 bool knowsOwners(const Descriptor& folder) {
     struct stat facts {};
     struct stat all {};
-    const std::string name = unfinishedFileName();
-    const Descriptor made(
-        openat(folder.number(), name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
-    if (!made.open()) return true;
-    (void)unlinkat(folder.number(), name.c_str(), 0);
-    return fstat(made.number(), &facts) != 0 || fstat(folder.number(), &all) != 0 ||
-           facts.st_uid == geteuid() || facts.st_uid != all.st_uid;
+    return !tryFile(folder, facts) || fstat(folder.number(), &all) != 0 || facts.st_uid == geteuid() ||
+           facts.st_uid != all.st_uid;
 }
 
 // The path, or as much of it as there is.
@@ -196,6 +201,14 @@ std::string exposedPlaceText(const std::string& directory) {
         place = place.parent_path();
     }
     return {};
+}
+
+std::string readersText(const std::string& directory) {
+    struct stat facts {};
+    const Descriptor folder = directoryToChange(whatIsThere(directory).string(), LastName::followed);
+    if (geteuid() != 0 || !folder.open() || !tryFile(folder, facts)) return {};
+    if (facts.st_mode & (S_IRGRP | S_IROTH)) return "everybody here";
+    return isTrusted(facts.st_uid) ? "" : nameOf(facts.st_uid);
 }
 
 bool isOfStranger(const std::string& path) {

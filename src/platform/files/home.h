@@ -56,6 +56,10 @@ std::string exposedPlaceText(const std::string& directory);
 // and who has made a link has chosen it.
 bool isOfStranger(const std::string& path);
 
+// Who else can read what root makes there for himself alone, on a disk that keeps no owners or no rights:
+// "anna", "everybody here". Else empty.
+std::string readersText(const std::string& directory);
+
 // Who called root by "sudo", as chown takes it ("anna:"), when this folder is theirs or would be made in one
 // of theirs; else empty.
 std::string callerOwning(const std::string& directory);

@@ -1,4 +1,5 @@
 // Whether the backups in a folder of this machine are whole; and their catalogue made anew.
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <string>
@@ -8,6 +9,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"
 #include "localdb/codes.h"
@@ -106,6 +108,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         console.say(describe(object, withNode));
     };
     check.exposed = [&](const DamagedObject& object) { console.say(describe(object, withNode, "Readable")); };
+    const StoreFacts known = StoresOfHome(homeDirectory()).facts();  // others may store more meanwhile
     const Rc rc = server.check(check);
     console.endProgress();
     if (rc == rc::dbCorrupt) {
@@ -129,6 +132,19 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "somebody "
             "without the key has put it there. 'zarc incremental FOLDER -absolute' sends your own files "
             "again.");
+        endWithAtLeast(4);
+    }
+    if (std::ranges::any_of(check.notes, [&](const FoundNote& one) {
+            return known.isEarlier(nameOfSeen(one, folder), one.note.runs);
+        }))
+        nlPrintf(24575, folder,
+                 KnownStores(homeDirectory()).forgetCommand('/' + nameOfSeen(u"", folder) + "$/d"));
+    if (check.isChanged()) {
+        console.say(
+            "Somebody without the key has changed these backups since they were left: files may be there in "
+            "an "
+            "older version than their newest, be missing, or not be yours. 'zarc incremental FOLDER' sends "
+            "again what differs from your own.");
         endWithAtLeast(4);
     }
     if (check.damages == 0) return {};

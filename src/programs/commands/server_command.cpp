@@ -191,7 +191,8 @@ int serve(const ServerCommand& command) {
         std::printf("%s\n", exposed.c_str());
     }
     if (begins)
-        for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::ownDiskText(folder)})
+        for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::readableText(folder),
+                                        KnownStores::ownDiskText(folder)})
             if (!text.empty()) std::printf("%s\n", text.c_str());
     Engine engine;
     EngineSettings settings;
@@ -238,6 +239,7 @@ int serve(const ServerCommand& command) {
     if (Rc rc = server.open(); rc.failed())
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)
                                         : failureText(rc, command.directory, Issue::shown));
+    (void)server.beginChanges({});                  // its clients have the keys
     const bool isAgent = !command.agentOf.empty();  // what holds in the folder is its server's decision
     if (hasOwnFile && !isAgent) DeleteFileW(copy.c_str());
     server.followSettings(settingsFile, hasOwnFile || isAgent ? std::u16string() : copy);

@@ -7,13 +7,15 @@
 //      3  0x88: none of the older ciphers         50  its mark: 8
 //      4  build and modification: 2 x 1           58  pieces
 //      6  which key it is: 4
-//     10  0
+//     10  1: the number ends with the node, else 0
 //     11  costs of the key: log2 of N, r, p
 //
 // A piece is up to 128 KB of the object: 4 bytes that tell its size and kind, its data in AES-256-GCM,
 // packed where that makes it smaller, and 16 bytes that prove it. The key of an object is made of the typed
 // one and of all that stands in front of the pieces. A piece's nonce is its number, and whether it is the
 // last.
+//
+// Older programs take the node for a part of the number: they open the object, and don't ask whose it is.
 #pragma once
 
 #include <array>
@@ -43,6 +45,7 @@ struct SealSalt {
 // What an object is known by beside its data: see sealed_names.h.
 struct SealedNames {
     std::uint64_t name = 0, mark = 0;
+    std::uint32_t node = 0;  // 0: any
 };
 
 struct SealHeader {

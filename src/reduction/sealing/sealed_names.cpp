@@ -1,5 +1,6 @@
 #include "reduction/sealing/sealed_names.h"
 
+#include <algorithm>
 #include <string>
 
 #include "base/text/strings.h"
@@ -27,6 +28,13 @@ std::uint64_t sealedNameOf(const ObjectPlaceNames& names, NameBound bound) {
     return shortDigestOf(toUtf8(text));
 }
 
+std::uint32_t sealedNodeOf(std::u16string_view node, bool hasNote) {
+    if (node.empty()) return 0;
+    std::u16string name(node);
+    StrUpr(name);
+    return std::max(static_cast<std::uint32_t>(shortDigestOf(toUtf8(name))) & ~1U, 2U) | hasNote;
+}
+
 std::uint64_t sealedMarkOf(const attrib_t& attrib) {
     const depAttrib_t& dep = attrib.dep;
     if (objectType::isDirectory(attrib.type)) return 0;
@@ -37,6 +45,8 @@ std::uint64_t sealedMarkOf(const attrib_t& attrib) {
 
 bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names) {
     const ObjectPlaceNames anywhere{{}, names.hl, names.ll};
+    if (sealed.node != 0 && !names.node.empty() && (sealed.node & ~1U) != sealedNodeOf(names.node))
+        return false;
     return sealed.name == 0 || sealed.name == sealedNameOf(names, NameBound::whole) ||
            sealed.name == sealedNameOf(names, NameBound::anyCase) ||
            sealed.name == sealedNameOf(anywhere, NameBound::whole) ||

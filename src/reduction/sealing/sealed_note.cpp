@@ -10,6 +10,7 @@
 #include "reduction/codes.h"
 #include "reduction/digest.h"
 #include "reduction/key_ring.h"
+#include "reduction/sealing/sealed_names.h"
 #include "reduction/sealing/sealer.h"
 #include "system/paths/file_space_info.h"
 
@@ -23,11 +24,47 @@ std::uint64_t nameOfNotes() {
     return shortDigestOf("note");
 }
 
+// Of the file space only the drive: computers get new names.
+std::uint32_t digestOf(const NotePlace& place) {
+    std::u16string text(place.node);
+    text.append(1, u'|').append(place.fileSpace.substr(place.fileSpace.rfind(u'\\') + 1));
+    return sealedNodeOf(text);
+}
+
 std::optional<SealHeader> headerOf(ByteView info) {
     if (info.size() < fsInfoSize + SealHeader::size) return std::nullopt;
     std::optional<SealHeader> header = SealHeader::read(info.subspan(fsInfoSize));
     if (header && header->names.name != nameOfNotes()) header.reset();
     return header;
+}
+
+Rc open(ByteView info, const SealingKey& key, std::vector<std::uint8_t>& plain) {
+    SealedKey ofNote;
+    if (const Rc rc = key.ofObject(info.subspan(fsInfoSize, SealHeader::size), ofNote); rc.failed())
+        return rc;
+    Unsealer unsealer;
+    unsealer.begin(ofNote);
+    const Rc rc = unsealer.put(info.subspan(fsInfoSize + SealHeader::size), [&](ByteView bytes) {
+        plain.insert(plain.end(), bytes.begin(), bytes.end());
+        return Rc();
+    });
+    return rc.ok() ? unsealer.finish() : rc;
+}
+
+Rc seal(SealHeader header, const SealingKey& key, ByteView plain, std::vector<std::uint8_t>& info) {
+    header.keyCheck = key.check();
+    if (const Rc rc = utRand(header.number); rc.failed()) return rc;
+    std::array<std::uint8_t, SealHeader::size> head;
+    header.write(head);
+    SealedKey ofNote;
+    std::vector<std::uint8_t> sealed;
+    if (const Rc rc = key.ofObject(head, ofNote); rc.failed()) return rc;
+    if (const Rc rc = sealPiece(ofNote, 0, Piece::last, plain, sealed); rc.failed()) return rc;
+    if (fsInfoSize + head.size() + sealed.size() > mostInfo) return rc::nameTooLong;
+    info.resize(fsInfoSize);
+    info.insert(info.end(), head.begin(), head.end());
+    info.insert(info.end(), sealed.begin(), sealed.end());
+    return {};
 }
 
 }  // namespace
@@ -50,55 +87,52 @@ bool hasNote(ByteView info) {
     return headerOf(info).has_value();
 }
 
-std::optional<SealedNote> openNote(ByteView info, const FindSealingKey& find) {
+bool hasState(ByteView info) {
     const std::optional<SealHeader> header = headerOf(info);
+    return header && header->names.mark != 0;
+}
+
+std::optional<SealedNote> openNote(ByteView info, const NotePlace& place, const FindSealingKey& find) {
+    const std::optional<SealHeader> header = headerOf(info);
+    const bool isOthers =
+        header && header->names.node != 0 && !place.node.empty() && header->names.node != digestOf(place);
     SealingKey key;
-    SealedKey ofNote;
-    if (!header || find(*header, key).failed() ||
-        key.ofObject(info.subspan(fsInfoSize, SealHeader::size), ofNote).failed())
-        return std::nullopt;
     std::vector<std::uint8_t> plain;
-    Unsealer unsealer;
-    unsealer.begin(ofNote);
-    Rc rc = unsealer.put(info.subspan(fsInfoSize + SealHeader::size), [&](ByteView bytes) {
-        plain.insert(plain.end(), bytes.begin(), bytes.end());
-        return Rc();
-    });
-    if (rc.ok()) rc = unsealer.finish();
-    if (rc.failed() || plain.size() < firstLine) return std::nullopt;
+    if (!header || isOthers || find(*header, key).failed() || open(info, key, plain).failed() ||
+        plain.size() < firstLine)
+        return std::nullopt;
     ByteReader reader(plain);
     SealedNote note;
     note.number = reader.u64();
     note.runs = reader.u32();
+    note.state = header->names.mark;
     const ByteView lines = ByteView(plain).subspan(firstLine);
     note.lines = toUtf16({reinterpret_cast<const char*>(lines.data()), lines.size()});
     return note;
 }
 
-Rc sealNote(const SealedNote& note, const Secret& text, const SealSalt& salt,
+Rc sealNote(const SealedNote& note, const NotePlace& place, const Secret& text, const SealSalt& salt,
             std::vector<std::uint8_t>& info) {
-    SealHeader header{.salt = salt, .names = {nameOfNotes(), 0}};
     SealingKey key;
     if (const Rc rc = sealingKeyOf(text, salt, key); rc.failed()) return rc;
-    header.keyCheck = key.check();
-    if (const Rc rc = utRand(header.number); rc.failed()) return rc;
-    std::array<std::uint8_t, SealHeader::size> head;
-    header.write(head);
-    SealedKey ofNote;
-    if (const Rc rc = key.ofObject(head, ofNote); rc.failed()) return rc;
-
     const std::string lines = toUtf8(note.lines);
-    std::vector<std::uint8_t> plain(firstLine + lines.size()), sealed;
+    std::vector<std::uint8_t> plain(firstLine + lines.size());
     ByteWriter writer(plain);
     writer.u64(note.number);
     writer.u32(note.runs);
     writer.put({reinterpret_cast<const std::uint8_t*>(lines.data()), lines.size()});
-    if (const Rc rc = sealPiece(ofNote, 0, Piece::last, plain, sealed); rc.failed()) return rc;
-    if (fsInfoSize + head.size() + sealed.size() > mostInfo) return rc::nameTooLong;
-    info.resize(fsInfoSize);
-    info.insert(info.end(), head.begin(), head.end());
-    info.insert(info.end(), sealed.begin(), sealed.end());
-    return {};
+    return seal({.salt = salt, .names = {nameOfNotes(), note.state, digestOf(place)}}, key, plain, info);
+}
+
+Rc sealState(std::uint64_t state, const NotePlace& place, const FindSealingKey& find,
+             std::vector<std::uint8_t>& info) {
+    const std::optional<SealHeader> header = headerOf(info);
+    SealingKey key;
+    std::vector<std::uint8_t> plain;
+    if (!header) return rc::notFound;
+    if (const Rc rc = find(*header, key); rc.failed()) return rc;
+    if (const Rc rc = open(info, key, plain); rc.failed()) return rc;
+    return seal({.salt = header->salt, .names = {nameOfNotes(), state, digestOf(place)}}, key, plain, info);
 }
 
 EncipheredNames::EncipheredNames(std::u16string_view lines) {

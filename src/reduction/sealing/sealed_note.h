@@ -1,14 +1,19 @@
-// What the backups of a file space say of themselves to who has their key: which files are enciphered, and
-// how often something was backed up. Somebody without the key can add readable files to a disk, and put an
-// earlier state in the place of the newer one; he can't write such a note.
+// What the backups of a file space say of themselves to who has their key: which files are enciphered, how
+// often something was backed up, and what was there in the end. Somebody without the key can add readable
+// files to a disk, and put an earlier state of one file or of all in the place of the newer one; he can't
+// write such a note.
 //
 //     in the file space's information record, behind its 304 bytes (system/paths/file_space_info.h):
-//      0  the head of what is sealed (seal_format.h); its name is "note", the rest of it is 0
+//      0  the head of what is sealed (seal_format.h): its name is "note", its mark the state, its node whose
+//         file space it is
 //     58  one piece:   0  which note it is, random: 8      8  runs: 4      12  a line for each statement
 //
 // A line is "+" or "-" and a pattern, as INCLUDE.ENCRYPT and EXCLUDE.ENCRYPT have it. The first that fits
-// decides. Each run that ends writes the note anew. Who takes it away takes its protection, unseen. Records
-// without it are as they always were.
+// decides. Each run that ends writes the note anew. When somebody has taken it away, what was sealed since it
+// was there tells. Records without it are as they always were.
+//
+// The state is a digest of what exists in the file space (storage/sealed_states.h), written by who has
+// changed something when nobody does so any more; 0 as long as somebody may.
 #pragma once
 
 #include <cstdint>
@@ -29,6 +34,13 @@ struct SealedNote {
     std::uint64_t number = 0;
     std::uint32_t runs = 0;
     std::u16string lines;
+    std::uint64_t state = 0;  // 0: unknown
+};
+
+// Where it belongs: that of another computer with the same key says nothing here.
+struct NotePlace {
+    std::u16string_view node;  // empty where nobody else's can be
+    std::u16string_view fileSpace;
 };
 
 // Finds the key of what has this salt, or fails.
@@ -36,12 +48,17 @@ using FindSealingKey = std::function<Rc(const SealHeader& header, SealingKey& ke
 FindSealingKey amongKeys(const std::vector<Secret>& texts);
 
 bool hasNote(ByteView fileSpaceInfo);
+bool hasState(ByteView fileSpaceInfo);  // in its note
 // Nothing without one, or without its key.
-std::optional<SealedNote> openNote(ByteView fileSpaceInfo, const FindSealingKey& find);
+std::optional<SealedNote> openNote(ByteView fileSpaceInfo, const NotePlace& place,
+                                   const FindSealingKey& find);
 // Puts the note in the place of the one before. rc::nameTooLong when the record has no room for so many
 // lines.
-Rc sealNote(const SealedNote& note, const Secret& text, const SealSalt& salt,
+Rc sealNote(const SealedNote& note, const NotePlace& place, const Secret& text, const SealSalt& salt,
             std::vector<std::uint8_t>& info);
+// The same note, under the same key, with another state.
+Rc sealState(std::uint64_t state, const NotePlace& place, const FindSealingKey& find,
+             std::vector<std::uint8_t>& info);
 
 // Whether a note's lines encipher this file, by the name that statements know it by.
 class EncipheredNames {

@@ -148,11 +148,16 @@ TEST_F(Sealing, theHeaderBelongsToWhatIsSealed) {
 TEST_F(Sealing, readsOnlyHeadersThatItCanAfford) {
     std::array<std::uint8_t, SealHeader::size> bytes;
     SealHeader{.keyCheck = 7, .names = {8, 9}}.write(bytes);
-    const auto read = SealHeader::read(bytes);
+    auto read = SealHeader::read(bytes);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->keyCheck, 7U);
     EXPECT_EQ(read->names.mark, 9U);
     EXPECT_EQ(read->salt, SealSalt());
+    EXPECT_EQ(read->names.node, 0U);
+    SealHeader{.names = {8, 9, 10}}.write(bytes);
+    read = SealHeader::read(bytes);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->names.node, 10U);
     EXPECT_FALSE(SealHeader::read(ByteView(bytes).first(57)));
     for (const SealCosts& costs : {SealCosts{0, 8, 1}, SealCosts{20, 8, 1}, SealCosts{255, 255, 255},
                                    SealCosts{15, 0, 1}, SealCosts{15, 8, 200}, SealCosts{15, 8, 0}}) {
@@ -214,6 +219,21 @@ TEST_F(Sealing, knowsAnObjectByItsNames) {
     }
 }
 
+TEST_F(Sealing, tellsTheFilesOfTwoComputersApart) {
+    const ObjectPlaceNames place{u"\\\\desk\\c$", u"\\etc", u"\\hosts"};
+    const std::uint64_t name = sealedNameOf(place, NameBound::whole);
+    const auto isIn = [&](std::uint32_t sealed, std::u16string_view node) {
+        return isSealedAs({name, 0, sealed}, {place.fs, place.hl, place.ll, node});
+    };
+    EXPECT_TRUE(isIn(sealedNodeOf(u"Desk"), u"DESK"));
+    EXPECT_FALSE(isIn(sealedNodeOf(u"DESK"), u"LAPTOP"));
+    EXPECT_TRUE(isIn(sealedNodeOf(u"DESK"), u"")) << "a backup set of another computer";
+    EXPECT_TRUE(isIn(0, u"LAPTOP")) << "from before nodes were sealed";
+    EXPECT_TRUE(isIn(sealedNodeOf(u"DESK", true), u"DESK")) << "it had a note";
+    EXPECT_TRUE(hadNote({0, 0, sealedNodeOf(u"DESK", true)}));
+    EXPECT_FALSE(hadNote({0, 0, sealedNodeOf(u"DESK")}));
+}
+
 // Nothing that can be packed.
 std::u16string randomLetters(std::size_t count) {
     std::u16string text;
@@ -227,13 +247,18 @@ TEST(SealedNote, isOpenedByItsKeyAlone) {
     const SealSalt cheap{costsOfRandomText, {}};
     std::vector<std::uint8_t> info(fsInfoSize, 7);
     EXPECT_FALSE(hasNote(info));
-    const SealedNote note{.number = 5, .runs = 3, .lines = u"-\\...\\*.txt\n+C:\\home\\...\\*\n"};
-    ASSERT_EQ(sealNote(note, own.back(), cheap, info), Rc());
+    const SealedNote note{.number = 5, .runs = 3, .lines = u"-\\...\\*.txt\n+C:\\home\\...\\*\n", .state = 6};
+    const NotePlace place{u"DESK", u"\\\\desk\\c$"};
+    ASSERT_EQ(sealNote(note, place, own.back(), cheap, info), Rc());
     EXPECT_EQ(info.front(), 7) << "the record itself stays";
-    const auto opened = openNote(info, amongKeys(own));
+    const auto opened = openNote(info, place, amongKeys(own));
     ASSERT_TRUE(opened);
     EXPECT_EQ(opened->runs, 3u);
-    EXPECT_FALSE(openNote(info, amongKeys(others)));
+    EXPECT_EQ(opened->state, 6u);
+    EXPECT_FALSE(openNote(info, place, amongKeys(others)));
+    EXPECT_FALSE(openNote(info, {u"LAPTOP", place.fileSpace}, amongKeys(own)));
+    EXPECT_FALSE(openNote(info, {place.node, u"\\\\desk\\d$"}, amongKeys(own)));
+    EXPECT_TRUE(openNote(info, {u"", place.fileSpace}, amongKeys(own))) << "a backup set";
     const EncipheredNames names(opened->lines);
     EXPECT_TRUE(names.has(u"C:\\home\\a\\.bashrc"));
     EXPECT_FALSE(names.has(u"C:\\home\\a.txt"));
@@ -241,11 +266,16 @@ TEST(SealedNote, isOpenedByItsKeyAlone) {
     for (std::size_t at = fsInfoSize; at < info.size(); at += 5) {
         std::vector<std::uint8_t> changed = info;
         changed[at] ^= 1;
-        EXPECT_FALSE(openNote(changed, amongKeys(own))) << at;
+        EXPECT_FALSE(openNote(changed, place, amongKeys(own))) << at;
     }
-    EXPECT_EQ(sealNote({.number = 1, .runs = 1, .lines = std::u16string(1, u'+') + randomLetters(400)},
+    EXPECT_EQ(sealNote({.number = 1, .runs = 1, .lines = std::u16string(1, u'+') + randomLetters(400)}, place,
                        own.back(), cheap, info),
               rc::nameTooLong);
+    ASSERT_EQ(sealState(7, place, amongKeys(own), info), Rc());
+    const auto later = openNote(info, place, amongKeys(own));
+    ASSERT_TRUE(later);
+    EXPECT_EQ(later->state, 7u);
+    EXPECT_EQ(later->lines, note.lines);
 }
 
 TEST(KeyText, isTheSameFromEveryTerminal) {

@@ -38,6 +38,13 @@ void DataTransformer::beginPlain() {
     expansion_ = Expansion::now;
 }
 
+// Whose backup the object is in. A set may be another computer's.
+static std::u16string_view nodeOf(const restListEntry& entry) {
+    const restoreSpec* const spec = entry.spec;
+    const bool isFromSet = spec && spec->corrTable && spec->corrTable->ctGetVolumes();
+    return spec && !isFromSet ? std::u16string_view(spec->nodeName) : std::u16string_view();
+}
+
 // --- Header ---
 
 // Of the header that is being put together; its first bytes tell. 0 for an unknown version.
@@ -122,8 +129,10 @@ Rc DataTransformer::unseal() {
     // Nobody but the sender could name the object so, or it does not open. A base has the date of another
     // version: who needs it compares what it holds.
     const bool isIt =
-        isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll}) &&
+        isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll, nodeOf(*entry_)}) &&
         (entry_->isBase || header->names.mark == 0 || header->names.mark == sealedMarkOf(entry_->attrib));
+    if (isIt && hadNote(header->names) && !nodeOf(*entry_).empty())
+        restObj_.shared.globalData->readable.expectNote(entry_->fsID, nodeOf(*entry_));
     return isIt ? rc::success : rc::sealedElsewhere;
 }
 

@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "base/current.h"
 #include "base/messages/messages.h"
+#include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "reduction/key_ring.h"
@@ -18,7 +20,8 @@ void ReadableFiles::begin(SessionObject& session) {
     ServerCorrTable table;
     if (table.ctGetTable(session).failed()) return;
     for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems())
-        if (hasNote(fileSpace->fsInfo)) notes_[fileSpace->fsID] = fileSpace->fsInfo;
+        if (hasNote(fileSpace->fsInfo)) notes_[fileSpace->fsID] = {fileSpace->fsName, fileSpace->fsInfo};
+    if (session.attr.mode != SessionMode::objectSet) node_ = session.attr.names.node();
 }
 
 void ReadableFiles::add(const restListEntry& file) {
@@ -29,8 +32,13 @@ void ReadableFiles::add(const restListEntry& file) {
     if (count_++ < most) files_[file.fsID].push_back(std::move(name));
 }
 
+void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node) {
+    if (!notes_.contains(fileSpace) && StriCmp(node, node_) == 0) isNoteLost_ = true;
+}
+
 void ReadableFiles::tell(keyRingObj ring) {
-    if (files_.empty()) return;
+    if (isNoteLost_.exchange(false)) nlPrintf(24577);
+    if (notes_.empty()) return;
     constexpr std::size_t mostNamed = 100;
     std::vector<Secret> keys;
     ring.keyPurgeKeyRing();
@@ -38,7 +46,8 @@ void ReadableFiles::tell(keyRingObj ring) {
         keys.push_back(std::move(key));
     std::size_t readable = 0, unsure = 0;
     for (const auto& [fileSpace, names] : files_) {
-        const std::optional<SealedNote> note = openNote(notes_[fileSpace], amongKeys(keys));
+        const Note& from = notes_[fileSpace];
+        const std::optional<SealedNote> note = openNote(from.info, {node_, from.fileSpace}, amongKeys(keys));
         if (!note) {
             unsure += names.size();
             continue;
@@ -50,6 +59,9 @@ void ReadableFiles::tell(keyRingObj ring) {
     if (readable > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(readable - mostNamed));
     if (unsure != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure));
     files_.clear();
+    std::set<std::uint32_t> fileSpaces;
+    for (const auto& each : notes_) fileSpaces.insert(each.first);
+    if (auto* const backups = current<BackupsAtHand>()) backups->tellIfChanged(keys, fileSpaces);
 }
 
 }  // namespace zar

@@ -596,6 +596,7 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
 
 // Clients wait for the end of the transaction. A directory holds archives or none.
 Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
+    isDeleting_ = true;
     constexpr std::size_t most = 1000;
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     std::vector<std::uint64_t> ids;
@@ -753,6 +754,10 @@ Rc ObjectChanges::finishDescription(const StoredStream& place) {
     return {};
 }
 
+Rc noteDeletedIn(SqlDatabase& sql, std::uint32_t container) {
+    return sql.run("INSERT OR IGNORE INTO facts VALUES('deletedIn ' || ?1, ?1)", container);
+}
+
 Rc ObjectChanges::finish(const StoredStream& place) {
     if (failure_.result().failed()) return failure_.result();
     if (const Rc rc = rebindAll(); rc.failed()) return rc;
@@ -773,6 +778,8 @@ Rc ObjectChanges::finish(const StoredStream& place) {
             id, account.end, account.live, account.versions, account.told, account.toldOf, account.firstId,
             account.lastId);
         if (rc.failed()) return rc;
+        if (isDeleting_ && account.live < 0)
+            if (const Rc noted = noteDeletedIn(sql_, id); noted.failed()) return noted;
     }
     containers_.clear();
     return {};

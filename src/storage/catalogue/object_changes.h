@@ -51,6 +51,9 @@ struct NewVersion {
 // For so many days older versions stay as they were, when a file is gone or its class is another one.
 constexpr std::uint16_t daysOfPatience = 30;
 
+// The clean-up overwrites what a person has deleted there (containers/reclaim.cpp).
+Rc noteDeletedIn(SqlDatabase& sql, std::uint32_t container);
+
 class ObjectChanges {
 public:
     ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
@@ -107,7 +110,7 @@ public:
     void tellChanged(std::uint64_t id) { changed_.push_back(id); }
     // From now on what is removed is gone by somebody's will, and not by rules that would remove
     // it again.
-    void tellRemovals() { tellsRemovals_ = true; }
+    void tellRemovals() { tellsRemovals_ = isDeleting_ = true; }
     // After directories went to another file space.
     void forgetDirectory() { lastDirectory_ = 0; }
 
@@ -212,6 +215,7 @@ private:
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
     std::uint64_t toldClock_ = 0;
     bool tellsRemovals_ = false, leavesVersions_ = false;
+    bool isDeleting_ = false;  // what a person wants gone
     // By directory, name and type; carried out once, before anything else looks at the objects.
     std::map<std::tuple<std::int64_t, std::vector<std::uint8_t>, ObjType>, std::uint32_t> rebound_;
     std::map<std::uint32_t, Account> containers_;

@@ -22,19 +22,6 @@ OVERLAPPED placeAt(std::uint64_t position) {
     return {static_cast<DWORD>(position), static_cast<DWORD>(position >> 32)};
 }
 
-Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
-    while (!bytes.empty()) {
-        OVERLAPPED at = placeAt(position);
-        const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(bytes.size(), 1 << 30));
-        DWORD done = 0;
-        if (!WriteFile(file.get(), bytes.data(), wanted, &done, &at)) return lastFailure();
-        if (done == 0) return rc::diskFull;
-        bytes = bytes.subspan(done);
-        position += done;
-    }
-    return {};
-}
-
 }  // namespace
 
 Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t> room) {
@@ -49,6 +36,19 @@ Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t
         }
         if (done == 0) return rc::crcMismatch;
         room = room.subspan(done);
+        position += done;
+    }
+    return {};
+}
+
+Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
+    while (!bytes.empty()) {
+        OVERLAPPED at = placeAt(position);
+        const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(bytes.size(), 1 << 30));
+        DWORD done = 0;
+        if (!WriteFile(file.get(), bytes.data(), wanted, &done, &at)) return lastFailure();
+        if (done == 0) return rc::diskFull;
+        bytes = bytes.subspan(done);
         position += done;
     }
     return {};

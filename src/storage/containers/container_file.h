@@ -30,6 +30,7 @@ Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t
 // Appends the bytes. Pages of zeros are left out, all but the last: nothing lies there yet, so
 // the file reads as zeros without taking room for them. Sparse disk images live by it.
 Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes);
+Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes);  // also zeros
 Rc cutAt(const FileHandle& file, std::uint64_t size);
 Rc sizeOf(const FileHandle& file, std::uint64_t& size);
 // The disk gets this part back. False where files can't have holes.

@@ -2,12 +2,15 @@
 // which needs no room itself; between many small ones, and where files can't have holes, what still
 // counts moves to another container. Nobody waits for more than one step, and a step needs the same
 // memory in a store of any size.
+//
+// What a person has deleted is overwritten at once, also in small pieces: somebody may have learned its key.
 #include <algorithm>
 #include <set>
 #include <utility>
 
 #include "base/codes.h"
 #include "base/threads/threads.h"
+#include "base/zeros.h"
 #include "session/codes.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/description.h"
@@ -27,14 +30,17 @@ constexpr std::uint64_t forCatalogue = 256 * 1024;
 
 // --- In its place ---
 
+enum class Free : bool { whatIsWorthIt, everything };
+
 // The parts of a container that hold nothing any more.
 class Gaps {
 public:
-    explicit Gaps(const FileHandle& file) : file_(file) {}
+    Gaps(const FileHandle& file, Free what)
+        : file_(file), least_(what == Free::everything ? 1 : worthFreeing) {}
 
     // In the order in which they lie.
     void used(std::uint64_t start, std::uint64_t end) {
-        if (start > end_ && start - end_ >= worthFreeing) free(end_, start);
+        if (start > end_ && start - end_ >= least_) free(end_, start);
         end_ = std::max(end_, end);
     }
     std::uint64_t freed() const { return freed_; }
@@ -43,18 +49,28 @@ public:
 private:
     void free(std::uint64_t start, std::uint64_t end) {
         if (freePart(file_, start, end))
-            freed_ += end - start;
-        else
+            freed_ += end - start >= worthFreeing ? end - start : 0;
+        else if (least_ != 1 || !overwrite(start, end))
             rc_ = rc::ioFailure;
+    }
+    // Where files can't have holes.
+    bool overwrite(std::uint64_t start, std::uint64_t end) const {
+        for (ByteView some; start < end; start += some.size()) {
+            some = knownZeros(end - start);
+            if (writeAt(file_, start, some).failed()) return false;
+        }
+        return true;
     }
 
     const FileHandle& file_;
+    const std::uint64_t least_;
     std::uint64_t end_ = 0, freed_ = 0;
     Rc rc_;
 };
 
 // Only what is behind the known end changes in a container, so others may write to it meanwhile.
-Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t container, std::uint64_t size) {
+Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t container, std::uint64_t size,
+            Free what = Free::whatIsWorthIt) {
     FileHandle file;
     ContainerMark mark;
     if (const Rc rc = store.containers.openToRead(container, file, mark); rc.failed()) return rc;
@@ -66,7 +82,7 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
     // Somebody may have put other backups here, which have containers of the same numbers.
     if (catalogue.sql().isGone()) return rc::dbCannotOpen;
 
-    Gaps gaps(file);
+    Gaps gaps(file, what);
     const auto passDescriptions = [&](std::uint64_t until) {
         for (; !told.empty() && told.back().factsStart <= until; told.pop_back())
             gaps.used(told.back().factsStart, told.back().end);
@@ -88,6 +104,29 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
     gaps.used(size, size);
     if (gaps.result().failed()) return gaps.result();
     return catalogue.sql().run("UPDATE containers SET freed = ? WHERE id = ?", gaps.freed(), container);
+}
+
+// ObjectChanges has noted where that lies. A container that can't be written to now has its turn later.
+Rc overwriteDeleted(ObjectStore& store, ObjectCatalogue& catalogue) {
+    std::vector<std::pair<std::uint32_t, std::uint64_t>> containers;
+    {
+        SqlRows rows = catalogue.sql().query(
+            "SELECT c.id, c.size FROM facts f JOIN containers c ON c.id = f.value WHERE f.name GLOB "
+            "'deletedIn *'");
+        while (rows.next())
+            containers.emplace_back(rows.number<std::uint32_t>(0), rows.number<std::uint64_t>(1));
+        if (rows.result().failed()) return rows.result();
+    }
+    for (const auto& [id, size] : containers) {
+        // Noted anew by who deletes more meanwhile.
+        if (const Rc rc = catalogue.sql().run("DELETE FROM facts WHERE name = 'deletedIn ' || ?", id);
+            rc.failed())
+            return rc;
+        const Rc rc = freeGaps(store, catalogue, id, size, Free::everything);
+        if (rc.failed()) (void)noteDeletedIn(catalogue.sql(), id);
+        if (rc == rc::abortedByUser || rc == rc::dbCannotOpen) return rc;
+    }
+    return {};
 }
 
 // --- By moving what counts ---
@@ -245,6 +284,33 @@ Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed,
     return rows.result();
 }
 
+Rc giveRoomBack(ObjectStore& store, ObjectCatalogue& catalogue, const PolicySet& policy) {
+    Mover mover(store, catalogue, policy);
+    std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
+    while (!threadStopRequested()) {
+        if (catalogue.sql().isGone()) return rc::dbCannotOpen;
+        Worst worst;
+        const std::uint64_t room = store.containers.room().left;
+        std::uint64_t copy = 0;
+        (void)psFileGetFileSize(store.path(u"catalogue.copy"), copy);
+        if (const Rc rc = findWorst(catalogue, passed, freed, room + copy, worst);
+            rc.failed() || worst.container == 0)
+            return rc;
+        const bool inPlace = !worst.empty && freed.insert(worst.container).second;
+        if (!inPlace && worst.needs > room) (void)store.giveUpCatalogueCopy();
+        Rc rc =
+            inPlace ? freeGaps(store, catalogue, worst.container, worst.size) : mover.empty(worst.container);
+        // What is damaged has stayed, and the rest has left room around it.
+        if (rc == rc::crcMismatch) {
+            passed.insert(worst.container);
+            rc = freeGaps(store, catalogue, worst.container, worst.size);
+        }
+        if (rc == rc::diskFull || rc == rc::abortedByUser) return rc;
+        if (rc.failed() && !inPlace) passed.insert(worst.container);
+    }
+    return rc::abortedByUser;
+}
+
 }  // namespace
 
 Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
@@ -252,30 +318,8 @@ Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
     bool isUnread = false;
     if (const Rc rc = hasUnread(catalogue->sql(), isUnread); rc.failed() || isUnread) return rc;
-    Mover mover(store, *catalogue, policy);
-    std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
-    while (!threadStopRequested()) {
-        if (catalogue->sql().isGone()) return rc::dbCannotOpen;
-        Worst worst;
-        const std::uint64_t room = store.containers.room().left;
-        std::uint64_t copy = 0;
-        (void)psFileGetFileSize(store.path(u"catalogue.copy"), copy);
-        if (const Rc rc = findWorst(*catalogue, passed, freed, room + copy, worst);
-            rc.failed() || worst.container == 0)
-            return rc;
-        const bool inPlace = !worst.empty && freed.insert(worst.container).second;
-        if (!inPlace && worst.needs > room) (void)store.giveUpCatalogueCopy();
-        Rc rc =
-            inPlace ? freeGaps(store, *catalogue, worst.container, worst.size) : mover.empty(worst.container);
-        // What is damaged has stayed, and the rest has left room around it.
-        if (rc == rc::crcMismatch) {
-            passed.insert(worst.container);
-            rc = freeGaps(store, *catalogue, worst.container, worst.size);
-        }
-        if (rc == rc::diskFull || rc == rc::abortedByUser) return rc;
-        if (rc.failed() && !inPlace) passed.insert(worst.container);
-    }
-    return rc::abortedByUser;
+    const Rc rc = giveRoomBack(store, *catalogue, policy);
+    return rc.ok() ? overwriteDeleted(store, *catalogue) : rc;
 }
 
 }  // namespace zar

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "object/attributes.h"
+#include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "reduction/sealing/sealed_names.h"
 #include "storage/catalogue/packed_bytes.h"
@@ -84,9 +85,14 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
     }
     const std::u16string fs = nameText(fileSpace.name), hl = nameText(version.name.hl),
                          ll = nameText(version.name.ll);
+    StoredNode node;
+    if (const Rc rc = catalogue_.findNode(fileSpace.node, node); rc.failed() && rc != rc::notFound) return rc;
+    const std::u16string nodeName = toUtf16(node.name);
     const SealedNames& names = header->names;
-    return isSealedAs(names, {fs, hl, ll}) && (names.mark == 0 || names.mark == mark_) ? rc::success
-                                                                                       : rc::sealedElsewhere;
+    isNoteLost_ |= hadNote(names) && !hasNote(fileSpace.info);
+    return isSealedAs(names, {fs, hl, ll, nodeName}) && (names.mark == 0 || names.mark == mark_)
+               ? rc::success
+               : rc::sealedElsewhere;
 }
 
 // Its client's note tells whether that was meant: who can't write one can't take the file out of it.
@@ -97,7 +103,11 @@ Rc SealCheck::noteReadable(const StoredVersion& version) {
         return rc == rc::notFound ? rc::success : rc;
     auto known = notes_.find(fileSpace.id);
     if (known == notes_.end()) {
-        const std::optional<SealedNote> note = openNote(fileSpace.info, amongKeys(texts_));
+        StoredNode node;
+        if (const Rc rc = catalogue_.findNode(fileSpace.node, node); rc.failed() && rc != rc::notFound)
+            return rc;
+        const std::u16string nodeName = toUtf16(node.name), fs = nameText(fileSpace.name);
+        const std::optional<SealedNote> note = openNote(fileSpace.info, {nodeName, fs}, amongKeys(texts_));
         known = notes_.emplace(fileSpace.id, EncipheredNames(note ? note->lines : std::u16string())).first;
     }
     std::u16string name = nameText(fileSpace.name) + nameText(version.name.hl) + nameText(version.name.ll);

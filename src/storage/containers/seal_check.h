@@ -27,6 +27,8 @@ public:
     Rc check(std::uint64_t version);
     // Whether the one that was looked at last lies readable, and its client enciphers such files. Once.
     bool takeExposed() { return std::exchange(isExposed_, false); }
+    // Whether something was sealed when its file space had a note, and it has none.
+    bool isNoteLost() const { return isNoteLost_; }
     // So many are enciphered with a key that is not known here, or in the older form.
     std::uint64_t unopened() const { return unopened_; }
 
@@ -43,7 +45,7 @@ private:
     ContainerStore::Reader reader_;
     Unsealer unsealer_;
     std::uint64_t unopened_ = 0;
-    bool isExposed_ = false;
+    bool isExposed_ = false, isNoteLost_ = false;
     std::map<std::uint32_t, EncipheredNames> notes_;  // by file space
     bool wasEnciphered_ = false;                      // as the version's attributes tell
     std::uint64_t mark_ = 0;

@@ -52,11 +52,13 @@ public:
         if (rc.ok()) rc = rows.result();
         for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
         check_.unopened = seals_.unopened();
+        check_.isNoteLost = seals_.isNoteLost();
         if (rc.ok()) rc = reportUsers();
         if (rc.ok() && !check_.quick) rc = compareDigests();
         if (rc.ok()) rc = checkDeltas();
         if (rc.ok()) rc = checkTexts();
         if (rc.ok()) rc = checkSets();
+        if (rc.ok()) rc = findNotes(catalogue_, check_.keys, CompareStates::yes, check_.notes);
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
         return rc;
@@ -425,7 +427,8 @@ std::string describe(const DamagedObject& object, bool withNode, const char* wha
 std::string describe(const StoreCheck& result) {
     const std::string what = formatNarrow("%llu versions, %s", result.versions, amountOf(result.bytes));
     if (result.damages != 0) return formatNarrow("%s: %llu damaged.", what, result.damages);
-    if (result.unopened != 0 || result.readable != 0) return what + ": nothing is damaged.";
+    if (result.unopened != 0 || result.readable != 0 || result.isChanged())
+        return what + ": nothing is damaged.";
     return what + (result.quick ? ": everything is there." : ": everything is as it was stored.");
 }
 

@@ -3,6 +3,7 @@
 // Clients may work meanwhile.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <string>
@@ -11,6 +12,7 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/ds_date.h"
+#include "storage/sealed_states.h"
 
 namespace zar {
 
@@ -39,6 +41,10 @@ struct StoreCheck {
     std::uint64_t versions = 0, bytes = 0, damages = 0;
     std::uint64_t readable = 0;  // as told by `exposed`
     std::uint64_t unopened = 0;  // enciphered with others, or in the older form
+    std::vector<FoundNote> notes{};
+    bool isNoteLost = false;
+    // By somebody without these keys.
+    bool isChanged() const { return isNoteLost || std::ranges::any_of(notes, &FoundNote::isChanged); }
 };
 
 // As people read it.

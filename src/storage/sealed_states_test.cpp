@@ -1,0 +1,82 @@
+// Who changes a catalogue without the key is found out, and nobody is accused of what was cut off.
+#include "storage/sealed_states.h"
+
+#include <gtest/gtest.h>
+
+#include "storage/test_store.h"
+#include "system/paths/file_space_info.h"
+
+namespace zar {
+namespace {
+
+class SealedStates : public ServedStore {
+protected:
+    void SetUp() override {
+        ServedStore::SetUp();
+        ASSERT_EQ(catalogue_.open(u"C:\\storage\\catalogue.db"), Rc());
+        std::vector<std::uint8_t> info(fsInfoSize);
+        const NotePlace place{u"TESTNODE", u"fs"};
+        ASSERT_EQ(sealNote({.number = 1, .runs = 1, .lines = u"+*\n"}, place, keys_.front(),
+                           {costsOfRandomText, {}}, info),
+                  Rc());
+        change("UPDATE fileSpaces SET info = ?", ByteView(info));
+        for (const char16_t* const name : {u"a", u"b"}) ASSERT_EQ(client.store(fs, u"\\", name, "old"), 0);
+        ASSERT_EQ(client.store(fs, u"\\", u"a", "new"), 0);
+    }
+    template <class... Values>
+    void change(const char* statement, const Values&... values) {
+        ASSERT_EQ(catalogue_.sql().run(statement, values...), Rc()) << statement;
+    }
+    void put(NewStates states) { ASSERT_EQ(putStates(catalogue_, keys_, states), Rc()); }
+    bool isChanged() {
+        std::vector<FoundNote> found;
+        EXPECT_EQ(findNotes(catalogue_, keys_, CompareStates::yes, found), Rc());
+        EXPECT_EQ(found.size(), 1u);
+        return !found.empty() && found.front().isChanged;
+    }
+
+    const std::vector<Secret> keys_{Secret("plum tree")};
+    ObjectCatalogue catalogue_;
+};
+
+TEST_F(SealedStates, tellWhatSomebodyElseHasChanged) {
+    const struct {
+        const char* name;
+        const char* change;
+        const char* back;
+    } cases[] = {
+        {"an older version is the newest",
+         "UPDATE versions SET ended = CASE WHEN ended IS NULL THEN 1 END WHERE shortName = x'61'",
+         "UPDATE versions SET ended = CASE WHEN ended IS NULL THEN 1 END WHERE shortName = x'61'"},
+        {"a file is gone", "UPDATE versions SET ended = 1 WHERE shortName = x'62'",
+         "UPDATE versions SET ended = NULL WHERE shortName = x'62'"},
+        {"it is somebody else's", "UPDATE versions SET owner = x'01' WHERE shortName = x'62'",
+         "UPDATE versions SET owner = x'' WHERE shortName = x'62'"},
+    };
+    change("UPDATE versions SET owner = x''");
+    EXPECT_FALSE(isChanged()) << "nothing is known yet";
+    put(NewStates::asTheyAre);
+    EXPECT_FALSE(isChanged());
+    for (const auto& c : cases) {
+        change(c.change);
+        EXPECT_TRUE(isChanged()) << c.name;
+        change(c.back);
+        EXPECT_FALSE(isChanged()) << c.name;
+    }
+    change("UPDATE versions SET container = 7, start = 5, mgmtClass = 9, flags = flags | 8");
+    EXPECT_FALSE(isChanged()) << "the server has moved it";
+}
+
+TEST_F(SealedStates, areUnknownWhileSomethingChanges) {
+    put(NewStates::asTheyAre);
+    put(NewStates::unknown);
+    ASSERT_EQ(client.store(fs, u"\\", u"c", "killed behind this"), 0);
+    EXPECT_FALSE(isChanged());
+    put(NewStates::asTheyAre);
+    EXPECT_FALSE(isChanged());
+    ASSERT_EQ(client.store(fs, u"\\", u"d", "by nobody who has the key"), 0);
+    EXPECT_TRUE(isChanged());
+}
+
+}  // namespace
+}  // namespace zar
