@@ -17,6 +17,7 @@
 #include "session/session.h"
 #include "session/session_check.h"
 #include "verbs/file_space_verbs.h"
+#include "verbs/server_names.h"
 
 namespace zar {
 namespace {
@@ -56,7 +57,9 @@ Rc checkSessionOf(baProducerCtx& ctx, const baSpec& request) {
     if (!lock.held()) return {};  // somebody works with it
     ctx.session->askAhead([&] {
         (void)cuAskPing(*ctx.session);
-        if (!request.srvCorrTable) (void)cuFSQry(*ctx.session, {.fsName = u"*"});
+        if (request.srvCorrTable) return;
+        (void)cuFSQry(*ctx.session, {.fsName = u"*"});
+        fsAskByName(*ctx.session, serverFsName(request.fileSpec));
     });
     if (const Rc rc = CheckSession2(*ctx.session, ctx.list.restartNotify()); rc.failed()) return rc;
     // A session that was made for this producer has not asked for the policy yet.

@@ -18,4 +18,13 @@ bool areKnownZeros(ByteView bytes) {
            isBefore(bytes.data() + bytes.size(), zeros.data() + zeros.size());
 }
 
+Rc putZeros(std::uint64_t size, const std::function<Rc(ByteView)>& output) {
+    Rc rc;
+    for (ByteView some; rc.ok() && size > 0; size -= some.size()) {
+        some = knownZeros(size);
+        rc = output(some);
+    }
+    return rc;
+}
+
 }  // namespace zar

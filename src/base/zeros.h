@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
+#include "base/rc.h"
 #include "base/text/bytes.h"
 
 namespace zar {
@@ -10,5 +12,7 @@ namespace zar {
 // As many as lie there together, or fewer.
 ByteView knownZeros(std::uint64_t size);
 bool areKnownZeros(ByteView bytes);
+// Gives so many of them out, some at a time.
+Rc putZeros(std::uint64_t size, const std::function<Rc(ByteView)>& output);
 
 }  // namespace zar

@@ -58,7 +58,6 @@ struct sendMarkerState {
     bool markerProtocol = false;  // the parts travel apart, with markers between them
     // The sender writes `dataHeader` in front of the data part itself.
     bool dataHeaderApart = false;
-    bool allHoles = false;  // and takes more of them than there may be beside chunks
     // The sender puts zeros into the one part that it sends: see `zeros`.
     bool passesHoles = false;
 
@@ -67,6 +66,7 @@ struct sendMarkerState {
     Part part = Part::none;  // what the bytes of the last call belong to
     bool bHasMetadata = false;
     bool bHasData = false;
+    bool hasManyHoles = false;  // see mostPackedHoles
 
     // A part begins with these bytes: its marker is due before them. Cleared by who sends it.
     bool metadataMarker = false;

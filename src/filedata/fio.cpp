@@ -219,9 +219,7 @@ bool fioOnlyGrew(const fioHandle& handle) {
         !SetFilePointerEx(object.file.get(), LARGE_INTEGER{}, nullptr, FILE_BEGIN))
         return false;
     std::vector<SparseRange> holes = handle.reader_->holes();
-    if (!holes.empty() &&
-        largeHoles(object.file.get(), object.attrib.fileSize, handle.reader_->mostHoles()) != holes)
-        return false;
+    if (!holes.empty() && largeHoles(object.file.get(), object.attrib.fileSize) != holes) return false;
     holes.push_back({object.attrib.fileSize, 0});
     std::vector<std::uint8_t> room(256 << 10);
     std::uint32_t checksum = 0;

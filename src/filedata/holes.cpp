@@ -7,16 +7,15 @@
 
 namespace zar {
 
-std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize, std::uint64_t most) {
-    constexpr std::uint64_t between = 64 << 10;
+std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
+    constexpr std::uint64_t between = 4 << 10;
     std::vector<SparseRange> data, holes;
     if (fileSize < holeUnit || QueryAllocatedRanges(file, fileSize, data).failed()) return holes;
     data.push_back({fileSize - between, between});
     std::uint64_t from = between;
     for (const SparseRange& range : data) {
-        const std::uint64_t size = std::min(range.offset - std::min(from, range.offset), most);
+        const std::uint64_t size = range.offset - std::min(from, range.offset);
         if (size >= holeUnit) holes.push_back({from, size / holeUnit * holeUnit});
-        if (size >= holeUnit) most -= holes.back().length;
         from = range.end() + between;
     }
     return holes;

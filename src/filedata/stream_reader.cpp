@@ -63,13 +63,15 @@ Rc StreamReader::nextBlock(sendMarkerState& marker) {
     return rc::finished;
 }
 
-void StreamReader::findHoles(const sendMarkerState& marker) {
+void StreamReader::findHoles(sendMarkerState& marker) {
     inOnePart_ = marker.passesHoles;
     const bool mayHave = object_.attrib.flags & attribFlag::sparseRanges &&
                          (inOnePart_ || (marker.markerProtocol && marker.dataHeaderApart));
     if (!mayHave || object_.watch || object_.spec.extras->dataSourceInUse) return;
-    if (inOnePart_ || marker.allHoles) mostHoles_ = UINT64_MAX;
-    holes_ = largeHoles(object_.file.get(), left_, mostHoles_);
+    holes_ = largeHoles(object_.file.get(), left_);
+    std::uint64_t all = 0;
+    for (const SparseRange& hole : holes_) all += hole.length;
+    marker.hasManyHoles = all > mostPackedHoles;
     if (!holes_.empty()) left_ = holes_.front().offset;
 }
 

@@ -30,13 +30,12 @@ public:
 
     // Of the file, once its data was read.
     const std::vector<SparseRange>& holes() const { return holes_; }
-    std::uint64_t mostHoles() const { return mostHoles_; }
 
 private:
     bool applies(const SdbRow& row) const;
     void beginPart(sendMarkerState& marker);
     Rc nextBlock(sendMarkerState& marker);
-    void findHoles(const sendMarkerState& marker);
+    void findHoles(sendMarkerState& marker);
     void beginHole();
     Rc passHole();
     bool putHeaders(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
@@ -55,7 +54,6 @@ private:
     bool leavesFileData_ = false;
     std::uint64_t leftOut_ = 0;
     std::vector<SparseRange> holes_;
-    std::uint64_t mostHoles_ = mostHolesBesideChunks;
     std::size_t hole_ = 0;  // the one that comes next
     bool inHole_ = false, inOnePart_ = false;
 };

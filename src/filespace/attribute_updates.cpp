@@ -61,14 +61,14 @@ Rc update(SessionObject& session, const FileSpaceUpdate& change, const char* fun
 
 }  // namespace
 
+void fsAskByName(SessionObject& session, std::u16string_view fsName) {
+    for (const bool unicode : {false, true}) (void)cuFSQry(session, {.fsName = fsName, .unicode = unicode});
+}
+
 Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record) {
     Rc rc = abortReason::noMatch;
     const bool hasPlain = hasPlainForm(session, fsName);
-    if (hasPlain && sessIsUnicodeEnabled(session))
-        session.askAhead([&] {
-            for (const bool unicode : {false, true})
-                (void)cuFSQry(session, {.fsName = fsName, .unicode = unicode});
-        });
+    if (hasPlain && sessIsUnicodeEnabled(session)) session.askAhead([&] { fsAskByName(session, fsName); });
     if (hasPlain) rc = queryInForm(session, fsName, false, record);
     if (rc == Rc(abortReason::noMatch) && sessIsUnicodeEnabled(session))
         rc = queryInForm(session, fsName, true, record);

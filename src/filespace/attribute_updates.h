@@ -17,6 +17,8 @@ class SessionObject;
 // server takes for wildcards. Names of Unicode file spaces are tried after plain ones.
 // abortReason::noMatch (2) when there is none.
 Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record);
+// Its questions alone, for who asks ahead.
+void fsAskByName(SessionObject& session, std::u16string_view fsName);
 
 // Tells the server that a backup of the file space begins (fsUpdate::backupStarts), was completed
 // (backupCompleted) or was an incremental image (incrementalImage). `date`, when wanted, gets the server's

@@ -772,9 +772,11 @@ void Client::leaveStore() {
     newcomer_.reset();
 }
 
-Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
+Rc Client::openSession(std::shared_ptr<SessionObject>& session,
+                       const std::function<void(SessionObject&)>& questions) {
     std::shared_ptr<SessionObject> opened = new_SessionObject();
     if (!opened) return rc::noMemory;
+    opened->routines.asksFirst = questions;
     opened = kept(std::move(opened));
     const Options options = optGetCurrentOptions();
     prompts_.mayBeOther = onlyReads_ && !machine_.empty() && machine_ != options->nodeName &&
@@ -787,7 +789,7 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
             optBeOtherNode(changed, machine_);
             return rc::success;
         });
-        return openSession(session);
+        return openSession(session, questions);
     }
     session = std::move(opened);
     if (!onlyReads_) return {};

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -45,8 +46,9 @@ public:
     // A failure has been explained.
     Rc start(const CommandLine& line, std::vector<std::string> arguments);
     // Signed on, when it succeeds. The last one that ends leaves the storage folder to others. From
-    // any thread.
-    Rc openSession(std::shared_ptr<SessionObject>& session);
+    // any thread. `questions` go along with its own: what is surely asked next.
+    Rc openSession(std::shared_ptr<SessionObject>& session,
+                   const std::function<void(SessionObject&)>& questions = {});
     // For what needs no server.
     std::shared_ptr<SessionObject> newSession();
     // A backup set in place of a server or a storage folder.

@@ -7,7 +7,6 @@
 #include <cstring>
 #include <memory>
 
-#include "base/zeros.h"
 #include "reduction/common_words.h"
 
 namespace zar {
@@ -85,23 +84,9 @@ bool looksPacked(ByteView plain) {
            pack(plain.subspan(plain.size() / 4, lookSize), room, fast) == 0;
 }
 
-// A block of zeros.
-const std::vector<std::uint8_t>& packedZeros() {
-    static const std::vector<std::uint8_t> packed = [] {
-        std::vector<std::uint8_t> room(roomFor(packedBlock));
-        room.resize(pack(knownZeros(packedBlock), room, 3));
-        return room;
-    }();
-    return packed;
-}
-
 }  // namespace
 
 std::size_t packBlock(ByteView plain, std::vector<std::uint8_t>& packed) {
-    if (plain.size() == packedBlock && areKnownZeros(plain)) {
-        packed.insert(packed.end(), packedZeros().begin(), packedZeros().end());
-        return packedZeros().size();
-    }
     if (plain.empty() || looksPacked(plain)) return 0;
     const std::size_t start = packed.size();
     packed.resize(start + roomFor(plain.size()));
@@ -119,10 +104,6 @@ bool expandBlock(ByteView stored, std::span<std::uint8_t> room) {
     // Those that were packed without words are read with them as well.
     return expander() && ZSTD_decompress_usingDDict(expander(), room.data(), room.size(), stored.data(),
                                                     stored.size(), wordsToExpand()) == room.size();
-}
-
-bool isPackedZeros(ByteView packed) {
-    return !packed.empty() && std::ranges::equal(packed, packedZeros());
 }
 
 std::size_t sizeOfExpanded(ByteView packed) {

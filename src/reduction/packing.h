@@ -16,8 +16,6 @@ inline constexpr std::uint64_t packedBlock = 128 << 10;  // of what is longer
 std::size_t packBlock(ByteView plain, std::vector<std::uint8_t>& packed);
 // Fills the room, whose size is that of the block. False for what is not that block.
 bool expandBlock(ByteView stored, std::span<std::uint8_t> room);
-// A whole block of them.
-bool isPackedZeros(ByteView packed);
 // What a packed block says of its own size; 0 for what is none.
 std::size_t sizeOfExpanded(ByteView packed);
 

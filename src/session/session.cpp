@@ -452,6 +452,8 @@ Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
     if (Rc rc = enter(Operation::speak, "sessRecvVerb"); rc.failed()) return rc;
     const Waiting waiting(*this);
     traceProxy();
+    if (!ahead_.empty())
+        if (const Rc rc = readUnwanted(); rc.failed()) return rc;
     connection_.largeVerbs = attr.largeVerbs;
     connection_.crc = attr.crcProtocol;
     const Rc rc = connection_.receiveVerb(verb);
@@ -461,6 +463,7 @@ Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
         // Who answers an identification may be another one than before.
         const bool greets = verb.is<verb::IdentifyResp>() || verb.is<verb::SAIdentifyResp>();
         if (attr.serverFunctions.has(datesInUtc) && !greets) turnDates(bytesOf(verb), localFromUtc);
+        if (!ahead_.empty()) noteAnswer(verb.view());
         return {};
     }
     ZAR_TRACE(TR_SESSION, "sessRecvVerb: Error %d from call to 'readRtn'.\n", rc);

@@ -12,6 +12,7 @@
 // returned.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -53,6 +54,7 @@ struct SessionRoutines {
     Cipher encipherWithPassword;
     Routine expiredPassword;
     Routine signOn;
+    std::function<void(SessionObject&)> asksFirst;  // goes along with the questions about settings, once
 };
 // Gives a new session the engine's own routines; callers may replace any of them.
 void installRoutines(SessionObject& session);
@@ -142,6 +144,10 @@ private:
     Rc commInfo(const clientOptions& options, CommInfo& info);
     void traceProxy() const;
     Rc findAhead(const VerbView& verb, bool& isOnItsWay);
+    Rc addAhead(const VerbView& verb, bool inTransaction, bool& isOnItsWay);
+    Rc sendBegin();
+    Rc readUnwanted();
+    void noteAnswer(const VerbView& verb);
 
     const std::unique_ptr<CommObject> ownConnection_;
     CommObject& connection_;
@@ -155,8 +161,13 @@ private:
         std::vector<std::uint8_t> verb;
     };
     struct Question {
-        bool inTransaction;
+        bool inTransaction;  // which ends behind the answers; else there is one
         std::vector<std::uint8_t> verb;
+        enum class State : std::uint8_t { waits, isAsked, unwanted } state = State::waits;
+
+        bool isThis(const VerbView& other, bool isInTransaction) const {
+            return inTransaction == isInTransaction && std::ranges::equal(verb, other.bytes());
+        }
     };
     std::deque<Question> ahead_;
     bool asksAhead_ = false, begunAhead_ = false;

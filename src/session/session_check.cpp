@@ -139,6 +139,7 @@ void askSettings(SessionObject& session) {
     if (session.attr.sessionType <= sessionType::scheduled) (void)cuOptQry(session);
     (void)cuPSQry(session, names.fromNode().empty() ? names.node() : names.fromNode());
     if (wantsChunks(session)) (void)cuAskDedupParms(session);
+    if (const auto others = std::exchange(session.routines.asksFirst, nullptr)) others(session);
 }
 
 Rc prepareForUse(SessionObject& session, CheckFor what) {

@@ -25,12 +25,13 @@ namespace {
 
 constexpr std::uint8_t scheduledNode = 5, ordinaryNode = 4;
 
-// The session as the statistics need it: checked and held. A scheduled session
+// The session as the statistics need it, where the server wants some: checked and held. A scheduled session
 // whose server is gone signs on as an ordinary one for as long as this takes.
 class ReportingSession {
 public:
-    explicit ReportingSession(SessionObject* session) : session_(session) {
-        if (!session_) return;
+    ReportingSession(SessionObject* session, const std::vector<StatisticsLine>& lines) {
+        if (!session || !isAwaited(*session, lines)) return;
+        session_ = session;
         if (session_->attr.sessionType == scheduledNode && PingSess(*session_) == PingAnswer::dead) {
             session_->attr.sessionType = ordinaryNode;
             changedType_ = true;
@@ -52,7 +53,14 @@ public:
     SessionObject* server() const { return usable_ ? session_ : nullptr; }
 
 private:
-    SessionObject* session_;
+    static bool isAwaited(const SessionObject& session, const std::vector<StatisticsLine>& lines) {
+        const SessionLock lock(session);
+        return std::ranges::any_of(lines, [&](const StatisticsLine& line) {
+            return sessTestEventVector(session, line.message.number());
+        });
+    }
+
+    SessionObject* session_ = nullptr;
     std::optional<SessionLock> lock_;
     bool usable_ = false;
     bool changedType_ = false;
@@ -89,7 +97,7 @@ void QzcTaskStatus::ccFinalStats() {
     const std::vector<StatisticsLine> lines =
         statisticsLines(block_, options->deduplication, options->compression);
     {
-        const ReportingSession session(session_.get());
+        const ReportingSession session(session_.get(), lines);
         if (shows_.console) nlOutputMsg(Severity::Z, u"\n");
         for (const StatisticsLine& line : lines) {
             const std::u16string text = nlMsgTextW(line.message, line.value);

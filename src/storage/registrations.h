@@ -1,5 +1,6 @@
 // New nodes register in turn, by the network from which they come: each a little later than the one before.
-// Some hundred machines of one house are done in seconds, and thousands of names take a day.
+// Some hundred machines of one house are done in seconds, and thousands of names take a day: names of
+// yesterday count as known, and each has a share of its own.
 #pragma once
 
 #include <chrono>

@@ -1,6 +1,7 @@
 #include "backup/sending/chunk_packer.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 
 #include "reduction/lzw.h"
@@ -65,6 +66,15 @@ Rc ChunkPacker::beginPart(sendMarkerState marker) {
 Rc ChunkPacker::putHole(const ChunkReader::Block& block) {
     sendMarkerState marker = block.marker;
     std::uint64_t left = block.sizeOfPart();
+    if (marker.hasManyHoles) {
+        std::array<std::uint8_t, HoleHeader::size> header;
+        ByteWriter writer(header);
+        writer.u8(HoleHeader::magic);
+        writer.u8(HoleHeader::version);
+        writer.u64(left);
+        if (const Rc rc = verbs_.sendMarker(marker); rc.failed()) return rc;
+        return put(header);
+    }
     for (const PackedHole& hole : packedHoles())
         for (; left >= hole.size; left -= hole.size) {
             std::span<std::uint8_t> room;

@@ -30,7 +30,6 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
       serverSums_(rules.serverSums),
       rc_(md5_.DigestInit()) {
     marker_.dataHeaderApart = true;
-    marker_.allHoles = !cuts();
     const std::size_t blockSize =
         std::max<std::size_t>(smallestBlock, cuts() ? std::size_t{2} * sizes_->maximum : 0);
     const std::uint64_t streamSize = fioCalcStreamSize(item.attrib) + leastRoom;

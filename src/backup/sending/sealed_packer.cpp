@@ -7,8 +7,6 @@
 
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
-#include "base/zeros.h"
-#include "filedata/holes.h"
 #include "filedata/object_names.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/cipher.h"
@@ -22,8 +20,7 @@ namespace {
 
 constexpr std::uint64_t worthHelp = 1 << 20;
 constexpr std::size_t slotsWithHelp = 8;
-constexpr std::size_t leastRoom = 64;              // for a read
-constexpr std::uint64_t mostZeros = 8 * holeUnit;  // for one of the crew
+constexpr std::size_t leastRoom = 64;  // for a read
 
 Crew* helpersFor(const TxnItem& item, DataVerbs& verbs) {
     return item.attrib.fileSize < worthHelp ? nullptr : verbs.helpers();
@@ -70,7 +67,6 @@ SealedPacker::~SealedPacker() {
 // A piece is sealed when it is known whether another one follows.
 Rc SealedPacker::pack() {
     Slot* last = nullptr;
-    std::uint64_t pieces = 0;
     std::size_t slots = 0;
     while (!ended_) {
         Slot& next = slots_[slots % slots_.size()];
@@ -80,9 +76,7 @@ Rc SealedPacker::pack() {
         if (!last)
             if (const Rc rc = begin(); rc.failed()) return rc;
         if (last) seal(*last, Piece::more);
-        next.number = pieces;
-        pieces += next.isHole ? next.size / packedBlock : 1;
-        ++slots;
+        next.number = slots++;
         last = &next;
     }
     if (!last) return {};
@@ -125,19 +119,8 @@ Rc SealedPacker::fill(Slot& slot) {
     }
     slot.isHole = slot.size == 0 && hole_ != 0;
     if (!slot.isHole) return {};
-    slot.size = static_cast<std::size_t>(std::min<std::uint64_t>(hole_, mostZeros));
-    hole_ -= slot.size;
+    slot.size = std::exchange(hole_, 0);
     return verbs_.goOn(0);
-}
-
-Rc SealedPacker::sealAll(const Slot& slot, Piece piece) const {
-    if (!slot.isHole) return sealPiece(key_, slot.number, piece, slot.area.first(slot.size), *slot.sealed);
-    Rc rc;
-    const std::uint64_t end = slot.number + slot.size / packedBlock;
-    for (std::uint64_t number = slot.number; number < end && rc.ok(); ++number)
-        rc = sealPiece(key_, number, number + 1 == end ? piece : Piece::more, knownZeros(packedBlock),
-                       *slot.sealed);
-    return rc;
 }
 
 void SealedPacker::seal(Slot& slot, Piece piece) {
@@ -147,7 +130,9 @@ void SealedPacker::seal(Slot& slot, Piece piece) {
     const auto work = [this, &slot, piece]() noexcept {
         const InstrInterval timed(InstrCategory::encryption);
         try {
-            slot.rc = sealAll(slot, piece);
+            slot.rc = slot.isHole
+                          ? sealHole(key_, slot.number, piece, slot.size, *slot.sealed)
+                          : sealPiece(key_, slot.number, piece, slot.area.first(slot.size), *slot.sealed);
         } catch (const std::bad_alloc&) {
             slot.rc = rc::noMemory;
         }

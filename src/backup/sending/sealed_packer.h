@@ -35,7 +35,7 @@ private:
     struct Slot {
         std::span<std::uint8_t> area;
         std::size_t size = 0;
-        bool isHole = false;  // so many zeros, in whole pieces
+        bool isHole = false;  // so many zeros
         std::uint64_t number = 0;
         std::vector<std::uint8_t>* sealed = nullptr;
         std::atomic<bool> done{true};
@@ -44,7 +44,6 @@ private:
 
     Rc begin();
     Rc fill(Slot& slot);
-    Rc sealAll(const Slot& slot, Piece piece) const;
     void seal(Slot& slot, Piece piece);
     void finish(Slot& slot);
     Rc send(Slot& slot);

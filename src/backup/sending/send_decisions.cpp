@@ -112,13 +112,10 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
            !isToBeEnciphered(options, fileSpec);
 }
 
-bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib, bool dedup) {
-    // What is deduplicated is not to be stored anew each night for its holes' sake.
-    constexpr std::uint64_t worthIt = 1 << 30, mostStoredAnew = 1 << 30, times = 256;
-    const std::uint64_t mostData = attrib.fileSize / times;
-    return attrib.flags & attribFlag::sparseRanges &&
-           attrib.fileSize > (dedup ? mostHolesBesideChunks : worthIt) && !psIsParvexStubFile(attrib) &&
-           isMostlyHoles(fileSpec, dedup ? std::min(mostData, mostStoredAnew) : mostData);
+bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib) {
+    constexpr std::uint64_t worthIt = 1 << 30, times = 256;
+    return attrib.flags & attribFlag::sparseRanges && attrib.fileSize > worthIt &&
+           !psIsParvexStubFile(attrib) && isMostlyHoles(fileSpec, attrib.fileSize / times);
 }
 
 Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,

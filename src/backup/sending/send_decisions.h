@@ -39,7 +39,7 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
                          std::uint64_t size);
 
 // So large a file that nobody is to make digests of its holes, and with hardly anything else.
-bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib, bool dedup);
+bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib);
 
 // Fills the item's encryption; may ask the user for a key. A failure is the item's.
 Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,

@@ -214,11 +214,11 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     const AddCodeRow& row = rowOf(addition.code);
     const CopyGroup* group = copyGroupOf(addition.attrib, row.copyGroup);
     const std::uint64_t size = row.hasData ? fioCalcStreamSize(addition.attrib) : 0;
-    bool dedup = !addition.plain && row.hasData &&
-                 IsIncludedDistDedup(*session_, *options_, addition.fileSpec, addition.attrib, group, size);
+    const bool dedup =
+        !addition.plain && row.hasData &&
+        IsIncludedDistDedup(*session_, *options_, addition.fileSpec, addition.attrib, group, size);
     const bool mostlyHoles =
-        !addition.plain && row.hasData && goesWithoutHoles(addition.fileSpec, addition.attrib, dedup);
-    dedup &= !mostlyHoles;
+        !addition.plain && row.hasData && !dedup && goesWithoutHoles(addition.fileSpec, addition.attrib);
     std::optional<bool> largeDedup;
     if (options_->deduplication && size > largeObjectSize(*session_)) largeDedup = dedup;
 

@@ -104,6 +104,8 @@ public:
 
     // Queues those that the server lacks, top down, each once in a list.
     Rc SolveSparseTree(const baSpec& spec, const fileSpec_t& fileSpec);
+    // Its questions alone, for who asks ahead.
+    void askAbove(const baSpec& spec, const fileSpec_t& fileSpec);
     // The walk sent it already.
     void tlAddKnownDir(const fileSpec_t& directory);
 

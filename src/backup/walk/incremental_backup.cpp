@@ -41,6 +41,7 @@
 #include "platform/files/links.h"
 #include "platform/names/volume_names.h"
 #include "platform/time.h"
+#include "session/conversation/server_questions.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
@@ -75,6 +76,8 @@ public:
 
 private:
     Rc prepare() override;
+    void askFirst();
+    bool comparesContents() const;
     Rc walkObjects() override;
     Rc finish() override;
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
@@ -137,12 +140,29 @@ private:
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
+// All that is asked before the first folder is read.
+void IncrementalWalk::askFirst() {
+    const auto lock = ctx_.list.tlLockSessionTimed();
+    ctx_.session->askAhead([this] {
+        if (comparesContents()) (void)cuAskServerTime(*ctx_.session);
+        if (spec_.fullFs) return;
+        inventory_.askDirectories(spec_.fileSpec);
+        ctx_.list.askAbove(spec_, spec_.fileSpec);
+    });
+}
+
+// The repository inside the process keeps no data to compare with.
+bool IncrementalWalk::comparesContents() const {
+    return current<StoredContents>() && !optIsMirrixCopyManagerMode(*ctx_.session->options());
+}
+
 Rc IncrementalWalk::prepare() {
-    // The repository inside the process keeps no data to compare with.
-    if (current<StoredContents>() && !optIsMirrixCopyManagerMode(*ctx_.session->options()))
+    const bool asksForEach = isListed() || !changes_.empty();
+    if (!asksForEach) askFirst();
+    if (comparesContents())
         if (const Rc rc = keeper_.run([this] { return compared_.emplace(*ctx_.session), Rc(); }); rc.failed())
             return rc;
-    if (isListed() || !changes_.empty()) {  // the server is asked for each object
+    if (asksForEach) {
         sendMissingParents(true);
         return {};
     }

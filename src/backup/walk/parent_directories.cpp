@@ -40,6 +40,19 @@ struct txnList::DirectoryAbove {
     Rc answer{};
 };
 
+void txnList::askAbove(const baSpec& spec, const fileSpec_t& fileSpec) {
+    const std::u16string path = fileSpec.hl.str();
+    for (std::size_t end = 0; end != std::u16string::npos;) {
+        end = path.find(fileSpec.space->dirDelimiter, end + 1);
+        fileSpec_t above = fileSpec;
+        above.hl = path.substr(0, end);
+        if (above.hl.size() < 2) continue;
+        above.ll = SharedText();
+        fmSplitLastComponent(above);
+        (void)hlAskObjList(*session_, {.spec = above}, memberCheck(groupToJoin(spec)));
+    }
+}
+
 Rc txnList::SolveSparseTree(const baSpec& spec, const fileSpec_t& fileSpec) {
     const std::u16string path = fileSpec.hl.str();
     if (!solveSparse_ || path.size() < 2) return {};

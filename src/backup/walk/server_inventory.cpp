@@ -88,22 +88,32 @@ Rc ServerInventory::loadDirectories() {
     return spec_.subdirs ? loadBelow(directory) : loadIn(directory);
 }
 
+ServerInventory::Place ServerInventory::placeIn(const fileSpec_t& directory) {
+    return {directory.hl.str(), std::u16string(everyName)};
+}
+
+ServerInventory::Place ServerInventory::placeBelow(const fileSpec_t& directory) {
+    return {directory.hl.empty() ? u"*" : directory.hl.str().append(everyName), std::u16string(everyName),
+            false};
+}
+
+void ServerInventory::askDirectories(const fileSpec_t& directory) const {
+    if (directory.hl.size() < 2) return;
+    const Place in = placeIn(directory), below = placeBelow(directory);
+    (void)ask(*ctx_.session, ObjType::directory, &in);
+    if (spec_.subdirs) (void)ask(*ctx_.session, ObjType::directory, &below);
+}
+
 Rc ServerInventory::loadIn(const fileSpec_t& directory) {
-    const Place in{directory.hl.str(), std::u16string(everyName)};
+    const Place in = placeIn(directory);
     return FillDirTree(ObjType::directory, &in);
 }
 
 Rc ServerInventory::loadBelow(const fileSpec_t& directory) {
-    const bool isRoot = directory.hl.empty();
-    const Place in{directory.hl.str(), std::u16string(everyName)};
-    const Place below{isRoot ? u"*" : directory.hl.str().append(everyName), std::u16string(everyName), false};
-    SessionObject& session = *ctx_.session;
-    if (!isRoot)
-        session.askAhead([&] {
-            for (const Place* const place : {&in, &below}) (void)ask(session, ObjType::directory, place);
-        });
-    if (!isRoot)
+    ctx_.session->askAhead([&] { askDirectories(directory); });
+    if (!directory.hl.empty())
         if (const Rc rc = loadIn(directory); rc.failed()) return rc;
+    const Place below = placeBelow(directory);
     return FillDirTree(ObjType::directory, &below);
 }
 

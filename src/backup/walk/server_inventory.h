@@ -42,6 +42,8 @@ public:
 
     // Fails also when a database on disk was wanted and can't be had.
     Rc load();
+    // Its first questions about a folder, for who asks ahead.
+    void askDirectories(const fileSpec_t& directory) const;
 
     // --- In memory ---
 
@@ -81,6 +83,8 @@ private:
     Rc loadWhole();
     Rc loadDirectories();
     Rc loadIn(const fileSpec_t& directory);  // only the directories that lie directly in it
+    static Place placeIn(const fileSpec_t& directory);
+    static Place placeBelow(const fileSpec_t& directory);
     Rc FillDirTree(ObjType type, const Place* place = nullptr);
     BackupAnswers::Members membersWanted() const;
     Rc ask(SessionObject& session, ObjType type, const Place* place) const;

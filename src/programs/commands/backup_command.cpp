@@ -468,11 +468,11 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (line.operands.empty() && command.requests.empty() && !line.options.has(u"FILELIST"))
         if (const Rc rc = leaveOutOfDomain(); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
-    if (Rc rc = client.openSession(session); rc.failed()) return rc;
-    session->askAhead([&] {
-        (void)cuRestoreQry(*session, session->attr.names.node(), session->attr.names.owner());
-        (void)cuFSQry(*session, {.fsName = u"*"});
-    });
+    const auto asksFirst = [](SessionObject& opened) {
+        (void)cuRestoreQry(opened, opened.attr.names.node(), opened.attr.names.owner());
+        (void)cuFSQry(opened, {.fsName = u"*"});
+    };
+    if (Rc rc = client.openSession(session, asksFirst); rc.failed()) return rc;
     expectClusterDisks();
 
     std::shared_ptr<FileList> list;

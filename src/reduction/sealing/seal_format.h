@@ -13,7 +13,7 @@
 // A piece is up to 128 KB of the object: 4 bytes that tell its size and kind, its data in AES-256-GCM,
 // packed where that makes it smaller, and 16 bytes that prove it. The key of an object is made of the typed
 // one and of all that stands in front of the pieces. A piece's nonce is its number, and whether it is the
-// last.
+// last. In place of a hole its size is sealed: 8 bytes.
 //
 // Older programs take the node for a part of the number: they open the object, and don't ask whose it is.
 #pragma once
@@ -64,7 +64,7 @@ struct SealHeader {
 
 struct PieceHead {
     static constexpr std::size_t size = 4, proofSize = 16;
-    static constexpr std::uint32_t last = 1U << 31, packed = 1U << 30, sizeBits = packed - 1;
+    static constexpr std::uint32_t last = 1U << 31, packed = 1U << 30, hole = 1U << 29, sizeBits = hole - 1;
 };
 
 }  // namespace zar

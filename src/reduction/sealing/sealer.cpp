@@ -59,19 +59,14 @@ bool end(EVP_CIPHER_CTX* context) {
     return EVP_CipherFinal_ex(context, nothing, &size) == 1;
 }
 
-}  // namespace
-
-Rc sealPiece(const SealedKey& key, std::uint64_t number, Piece piece, ByteView plain,
-             std::vector<std::uint8_t>& sealed) {
-    const std::size_t start = sealed.size(), data = start + PieceHead::size;
-    sealed.resize(data);
-    const bool isPacked = packBlock(plain, sealed) != 0, isLast = piece == Piece::last;
-    if (!isPacked) sealed.insert(sealed.end(), plain.begin(), plain.end());
-    const std::size_t size = sealed.size() - data;
+// Of what stands behind the room for its head.
+Rc seal(const SealedKey& key, std::uint64_t number, Piece piece, std::uint32_t kind,
+        std::vector<std::uint8_t>& sealed, std::size_t start) {
+    const std::size_t data = start + PieceHead::size, size = sealed.size() - data;
+    const bool isLast = piece == Piece::last;
     sealed.resize(sealed.size() + PieceHead::proofSize);
     const std::span<std::uint8_t> head = std::span(sealed).subspan(start, PieceHead::size);
-    ByteWriter(head).u32(static_cast<std::uint32_t>(size) | (isLast ? PieceHead::last : 0) |
-                         (isPacked ? PieceHead::packed : 0));
+    ByteWriter(head).u32(static_cast<std::uint32_t>(size) | (isLast ? PieceHead::last : 0) | kind);
 
     EVP_CIPHER_CTX* const context = contextFor(CipherMode::encrypt);
     std::uint8_t* const bytes = sealed.data() + data;
@@ -80,6 +75,25 @@ Rc sealPiece(const SealedKey& key, std::uint64_t number, Piece piece, ByteView p
         EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_GET_TAG, PieceHead::proofSize, bytes + size) != 1)
         return mapOSSLError("EVP_Cipher", rc::encryptFailed);
     return {};
+}
+
+}  // namespace
+
+Rc sealPiece(const SealedKey& key, std::uint64_t number, Piece piece, ByteView plain,
+             std::vector<std::uint8_t>& sealed) {
+    const std::size_t start = sealed.size();
+    sealed.resize(start + PieceHead::size);
+    const bool isPacked = packBlock(plain, sealed) != 0;
+    if (!isPacked) sealed.insert(sealed.end(), plain.begin(), plain.end());
+    return seal(key, number, piece, isPacked ? PieceHead::packed : 0, sealed, start);
+}
+
+Rc sealHole(const SealedKey& key, std::uint64_t number, Piece piece, std::uint64_t zeros,
+            std::vector<std::uint8_t>& sealed) {
+    const std::size_t start = sealed.size(), data = start + PieceHead::size;
+    sealed.resize(data + sizeof zeros);
+    ByteWriter(std::span(sealed).subspan(data)).u64(zeros);
+    return seal(key, number, piece, PieceHead::hole, sealed, start);
 }
 
 void Unsealer::begin(const SealedKey& key) {
@@ -134,8 +148,10 @@ Rc Unsealer::open(ByteView piece, const Output& output) {
         EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, proof.size(), proof.data()) != 1)
         return mapOSSLError("EVP_Cipher", rc::decryptFailed);
     if (!end(context)) return mapOSSLError("EVP_CipherFinal", rc::sealBroken, CryptoMessage::no);
+    if (kind & PieceHead::hole)
+        return plain_.size() == sizeof(std::uint64_t) ? putZeros(ByteReader(plain_).u64(), output)
+                                                      : rc::sealBroken;
     if (!(kind & PieceHead::packed)) return output(plain_);
-    if (isPackedZeros(plain_)) return output(knownZeros(packedBlock));
     expanded_.resize(sizeOfExpanded(plain_));
     if (expanded_.size() <= plain_.size() || !expandBlock(plain_, expanded_)) return rc::sealBroken;
     return output(expanded_);

@@ -22,6 +22,9 @@ namespace zar {
 // At most packedBlock bytes, and what they become is added.
 Rc sealPiece(const SealedKey& key, std::uint64_t number, Piece piece, ByteView plain,
              std::vector<std::uint8_t>& sealed);
+// A piece that stands for so many zeros.
+Rc sealHole(const SealedKey& key, std::uint64_t number, Piece piece, std::uint64_t zeros,
+            std::vector<std::uint8_t>& sealed);
 
 class Unsealer {
 public:

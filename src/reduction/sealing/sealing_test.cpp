@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/zeros.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/key_text.h"
@@ -90,14 +89,18 @@ TEST_F(Sealing, opensWhatItSealedInPiecesOfAnySize) {
         }
 }
 
-TEST_F(Sealing, takesZerosThatItKnowsForAnyOthers) {
+TEST_F(Sealing, keepsAHoleAsItsSize) {
     const SealedKey key = keyOf({});
-    const Bytes zeros(300'000);
-    const std::vector<Bytes> pieces = seal(key, knownZeros(zeros.size()));
-    EXPECT_EQ(pieces, seal(key, zeros));
-    Bytes plain;
-    EXPECT_EQ(open(key, pieces, 4096, plain), Rc());
-    EXPECT_EQ(plain, zeros);
+    std::vector<Bytes> pieces(2);
+    ASSERT_EQ(sealHole(key, 0, Piece::more, 3'000'000, pieces[0]), Rc());
+    ASSERT_EQ(sealPiece(key, 1, Piece::last, Bytes{7}, pieces[1]), Rc());
+    EXPECT_LT(pieces[0].size(), 50U);
+    Bytes expected(3'000'000), plain;
+    expected.push_back(7);
+    EXPECT_EQ(open(key, pieces, 10, plain), Rc());
+    EXPECT_EQ(plain, expected);
+    pieces[0][0] ^= 0x20;
+    EXPECT_EQ(open(key, pieces, 10, plain), rc::sealBroken);
 }
 
 TEST_F(Sealing, findsWhateverWasChanged) {

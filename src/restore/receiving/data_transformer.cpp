@@ -60,6 +60,8 @@ std::size_t DataTransformer::headerSize() const {
             return 11;
         case SealHeader::version:
             return SealHeader::size;
+        case HoleHeader::version:
+            return HoleHeader::size;
         default:
             return 0;
     }
@@ -81,6 +83,11 @@ Rc DataTransformer::takeHeader(ByteView& bytes) {
 Rc DataTransformer::useHeader() {
     encrypted_ = keyFound_ = sealed_ = false;
     if (header_[0] & headerFollows && header_[1] == SealHeader::version) return unseal();
+    if (header_[0] & headerFollows && header_[1] == HoleHeader::version) {
+        compressed_ = false;
+        wasReadable_ = true;
+        return putHole(ByteReader(ByteView(header_).subspan(2)).u64());
+    }
     if (header_[0] & headerFollows) {
         if (headerSize() == 0) {
             ZAR_TRACE(TR_FDB, "invalid fdb version: %d\n", header_[1]);
@@ -187,12 +194,8 @@ Rc DataTransformer::expand(ByteView bytes) {
 
 // Of terabytes nobody has to look at each byte.
 Rc DataTransformer::putHole(std::uint64_t size) {
-    Rc rc = output_(headersOfHole(size));
-    for (ByteView some; rc.ok() && size > 0; size -= some.size()) {
-        some = knownZeros(size);
-        rc = output_(some);
-    }
-    return rc;
+    const Rc rc = output_(headersOfHole(size));
+    return rc.ok() ? putZeros(size, output_) : rc;
 }
 
 Rc DataTransformer::endExpanding() {

@@ -148,7 +148,7 @@ TEST_F(Queries, leaveNothingBehindForTheNextOne) {
 // Also when somebody asks something else meanwhile, or one of them never.
 TEST_F(Queries, thatAreAskedAheadHaveTheirAnswersInTheirTurn) {
     session_->connection().packs = true;
-    rules_ = 1;
+    const std::vector<std::uint32_t> all{1, 2, 3};
     const auto askAhead = [&] {
         session_->askAhead([&] {
             EXPECT_EQ(cuAskPing(*session_), Rc());
@@ -159,14 +159,23 @@ TEST_F(Queries, thatAreAskedAheadHaveTheirAnswersInTheirTurn) {
     Rc rc;
     askAhead();
     EXPECT_EQ(cuPing(*session_), Rc());
-    EXPECT_EQ(query(99, rc), std::vector<std::uint32_t>{1});
+    EXPECT_EQ(query(99, rc), all);
     askAhead();
-    EXPECT_EQ(query(99, rc), std::vector<std::uint32_t>{1});
+    EXPECT_EQ(query(99, rc), all);
     EXPECT_EQ(cuPing(*session_), Rc());
     askAhead();
     EXPECT_EQ(sendInTransaction(*session_, verb::AuthDel()), Rc());
-    EXPECT_EQ(query(99, rc), std::vector<std::uint32_t>{1});
+    EXPECT_EQ(query(99, rc), all);
     EXPECT_EQ(rc, rc::finished);
+
+    askAhead();
+    askAhead();  // they are on their way
+    EXPECT_EQ(cuAuthQry(*session_), Rc());
+    EXPECT_EQ(cuAskPing(*session_), Rc());  // after it, and before anybody has read its answers
+    EXPECT_EQ(cuSkipToEndTxn(*session_), Rc());
+    Received<verb::Ping> answer;
+    EXPECT_EQ(receive(*session_, answer), Rc());
+    EXPECT_EQ(query(99, rc), all);
 }
 
 TEST_F(Queries, anAnswerToSomethingElseEndsTheConversation) {
