@@ -12,12 +12,15 @@ std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
     std::vector<SparseRange> data, holes;
     if (fileSize < holeUnit || QueryAllocatedRanges(file, fileSize, data).failed()) return holes;
     data.push_back({fileSize - between, between});
-    std::uint64_t from = between;
+    std::uint64_t from = between, all = 0;
     for (const SparseRange& range : data) {
         const std::uint64_t size = range.offset - std::min(from, range.offset);
-        if (size >= holeUnit) holes.push_back({from, size / holeUnit * holeUnit});
+        if (size >= holeUnit) holes.push_back({from, size});
+        if (size >= holeUnit) all += size;
         from = range.end() + between;
     }
+    if (all <= mostPackedHoles)
+        for (SparseRange& hole : holes) hole.length = hole.length / holeUnit * holeUnit;
     return holes;
 }
 
