@@ -85,10 +85,7 @@ private:
     std::optional<std::string> findPath(const std::string& handle) const {
         const Descriptor directory = open(handle);
         char path[PATH_MAX];
-        const ssize_t length =
-            directory.open()
-                ? readlink(("/proc/self/fd/" + std::to_string(directory.number())).c_str(), path, sizeof path)
-                : -1;
+        const ssize_t length = directory.open() ? readlink(directory.path().c_str(), path, sizeof path) : -1;
         if (length <= 0 || path[0] != '/') return std::nullopt;
         std::string found(path, static_cast<std::size_t>(length));
         struct stat its, here;

@@ -56,7 +56,7 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
         lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     }
     const auto getsName = [&] {
-        const std::string itself = "/proc/self/fd/" + std::to_string(lock_.number());
+        const std::string itself = lock_.path();
         return isNameless ? linkat(AT_FDCWD, itself.c_str(), AT_FDCWD, file_.c_str(), AT_SYMLINK_FOLLOW) == 0
                           : rename(begun.c_str(), file_.c_str()) == 0;
     };
@@ -95,7 +95,7 @@ void payDebts(std::string_view folder, const std::function<bool(const std::strin
             if (facts.st_mtime + longestBeginning < time(nullptr)) std::remove(file.c_str());
             continue;
         }
-        if (readWholeFile("/proc/self/fd/" + std::to_string(lock.number()), text) != 0) continue;
+        if (readWholeFile(lock.path(), text) != 0) continue;
         if (pay(text)) std::remove(file.c_str());
     }
 }
@@ -109,8 +109,7 @@ std::vector<std::string> debtsOf(std::string_view folder) {
         const Descriptor file(
             ::open((place + '/' + name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         std::string text;
-        if (!name.starts_with('.') && file.open() && isOwn(file) &&
-            readWholeFile("/proc/self/fd/" + std::to_string(file.number()), text) == 0)
+        if (!name.starts_with('.') && file.open() && isOwn(file) && readWholeFile(file.path(), text) == 0)
             texts.push_back(std::move(text));
     }
     return texts;

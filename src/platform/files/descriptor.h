@@ -28,6 +28,8 @@ public:
     bool open() const { return number_ >= 0; }
     int number() const { return number_; }
     int release() { return std::exchange(number_, -1); }
+    // For calls that take no descriptor: good as long as it is open, whatever name leads there.
+    std::string path() const { return "/proc/self/fd/" + std::to_string(number_); }
     bool close();
 
     // At the file pointer, or where `at` says. A read of 0 bytes is the end of the

@@ -81,13 +81,8 @@ std::vector<std::string> namesOfDisksIn(std::string_view directory, const MountM
 
 }  // namespace
 
-DirectoryReader::~DirectoryReader() {
-    if (directory_ >= 0) ::close(directory_);
-}
-
 void DirectoryReader::begin(Network network) {
-    if (directory_ >= 0) ::close(directory_);
-    directory_ = -1;
+    directory_.close();
     folder_ = nullptr;
     error_ = 0;
     finished_ = empty_ = leavesOutNetwork_ = false;
@@ -130,27 +125,27 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
         return 0;
     }
     constexpr int how = O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK;
-    directory_ = openat(folder->number(), ".", how);
-    if (directory_ < 0 && errno == EACCES)  // who may read its names, and not look at what they mean
-        directory_ = ::open(("/proc/self/fd/" + std::to_string(folder->number())).c_str(), how);
-    if (directory_ < 0) return error_ = errorFromErrno(errno);
+    directory_ = Descriptor(openat(folder->number(), ".", how));
+    if (!directory_.open() && errno == EACCES)  // who may read its names, and not look at what they mean
+        directory_ = Descriptor(::open(folder->directory().path().c_str(), how));
+    if (!directory_.open()) return error_ = errorFromErrno(errno);
     const struct statx& facts = folder->facts();
-    mayLackNames_ = isWalk_ && facts.stx_dev_major == 0 && mayLackNames(directory_);
+    mayLackNames_ = isWalk_ && facts.stx_dev_major == 0 && mayLackNames(directory_.number());
     written_ = {facts.stx_mtime.tv_sec, facts.stx_mtime.tv_nsec};
-    if (facts.stx_attributes & STATX_ATTR_ENCRYPTED && isLocked(directory_))
+    if (facts.stx_attributes & STATX_ATTR_ENCRYPTED && isLocked(directory_.number()))
         return error_ = ERROR_DECRYPTION_FAILED;
 
     const SnapshotView* const view = folder->volume() ? folder->volume()->view.get() : nullptr;
     if (view) copies_ = view->in(folder->inVolume());
     const std::string& spelled = folder->spelled();
     const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
-    const FileSystemKind kind = fileSystemKind(directory_);
-    const bool isWalkedAlways = isWalked(directory_, kind, folder->volume());
+    const FileSystemKind kind = fileSystemKind(directory_.number());
+    const bool isWalkedAlways = isWalked(directory_.number(), kind, folder->volume());
     leavesOutNetwork_ =
         !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
     empty_ = (view ? folder->inVolume() : spelled).ends_with(snapshotStore) || leavesOutNetwork_ ||
              (!isWalkedAlways && kind == FileSystemKind::pseudo) ||
-             (isMount && network == Network::comeAlong && beginsBackup(directory_));
+             (isMount && network == Network::comeAlong && beginsBackup(directory_.number()));
     if (Machine* machine = current<Machine>()) {
         MountMemory& mounts = machine->mounts();
         if (isMount && !empty_) {
@@ -168,7 +163,7 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
             network == Network::comeAlong)
             onlyThose_ = namesOfDisksIn(runtimeFolder, mounts);
     }
-    path_ = "/proc/self/fd/" + std::to_string(directory_) + '/';
+    path_ = directory_.path() + '/';
     if (!buffer_) buffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
     return error_ = 0;
 }
@@ -178,7 +173,7 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
 bool DirectoryReader::fill() {
     names_.clear();
     at_ = 0;
-    const ssize_t size = getdents64(directory_, buffer_.get(), bufferSize);
+    const ssize_t size = getdents64(directory_.number(), buffer_.get(), bufferSize);
     if (size < 0 && !(errno == ENOENT && looks_ > 1))
         error_ = errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);  // it was removed
     if (size <= 0) return false;
@@ -201,7 +196,7 @@ bool DirectoryReader::fill() {
 }
 
 bool DirectoryReader::next(DirectoryEntry& entry) {
-    if (directory_ < 0 || error_ || empty_) return false;
+    if (!directory_.open() || error_ || empty_) return false;
     while (true) {
         while (at_ == names_.size()) {
             if (!finished_) finished_ = !fill();
@@ -222,7 +217,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
             met_.push_back(hash);
         }
 
-        if (meetsUsersMounts_ && isLeftToUser(directory_, name)) {
+        if (meetsUsersMounts_ && isLeftToUser(directory_.number(), name)) {
             describeCovered(place, entry);
             return true;
         }
@@ -230,10 +225,11 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         FileExtras extras;
         entry.plain = entry.plainSecurity = false;
         entry.error = 0;
-        if (statx(directory_, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &facts) == 0) {
+        if (statx(directory_.number(), name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS,
+                  &facts) == 0) {
             if (wasLost && !mayLackNames_) continue;  // it comes and goes
             char few[1024];
-            const ssize_t size = attributeNamesAt(directory_, path_, name, few, sizeof few);
+            const ssize_t size = attributeNamesAt(directory_.number(), path_, name, few, sizeof few);
             if (size > 0) {
                 const AttributeSummary summary = summarizeAttributes({few, static_cast<std::size_t>(size)});
                 const std::string path = path_ + name;
@@ -265,7 +261,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
 bool DirectoryReader::hasChanged() {
     struct stat facts {};
     timespec now{};
-    if (fstat(directory_, &facts) != 0) return false;
+    if (fstat(directory_.number(), &facts) != 0) return false;
     clock_gettime(CLOCK_REALTIME, &now);
     const timespec before = std::exchange(written_, facts.st_mtim);
     return isLater(written_, before) || isLater(before, written_) ||
@@ -280,8 +276,8 @@ bool DirectoryReader::lookAgain() {
     clock_gettime(CLOCK_REALTIME_COARSE, &lookedAt_);
     // NFS keeps its lists for up to a minute, with names that others have removed meanwhile.
     struct statx now;
-    statx(directory_, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &now);
-    if (lseek(directory_, 0, SEEK_SET) != 0) return false;
+    statx(directory_.number(), "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &now);
+    if (lseek(directory_.number(), 0, SEEK_SET) != 0) return false;
     ++looks_;
     std::ranges::sort(met_);
     metBefore_ = met_.size();
@@ -294,7 +290,7 @@ bool DirectoryReader::lookAgain() {
 // The folder that is there without the mount.
 void DirectoryReader::describeCovered(const Name& place, DirectoryEntry& entry) const {
     const char* const name = buffer_.get() + place.offset;
-    const Descriptor below = withoutMounts(directory_);
+    const Descriptor below = withoutMounts(directory_.number());
     struct statx facts {};
     entry.error = 0;
     if (!below.open() || statx(below.number(), name, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &facts) != 0) {

@@ -20,7 +20,6 @@ namespace zar {
 class DirectoryReader {
 public:
     DirectoryReader() = default;
-    ~DirectoryReader();
     DirectoryReader(const DirectoryReader&) = delete;
     DirectoryReader& operator=(const DirectoryReader&) = delete;
 
@@ -66,7 +65,7 @@ private:
     bool nextCopy(DirectoryEntry& entry);
 
     FolderPtr folder_;
-    int directory_ = -1;
+    Descriptor directory_;
     DWORD error_ = 0;
     bool empty_ = false;  // what this is the root of is not walked
     bool leavesOutNetwork_ = false;

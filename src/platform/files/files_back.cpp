@@ -134,7 +134,7 @@ private:
             if (mkdir(place.c_str(), 0700) == 0) inside = open();
             if (!inside.open()) return failed(name, errno);
         }
-        const fs::path held = "/proc/self/fd/" + std::to_string(inside.number());
+        const fs::path held = inside.path();
         if (holdsBackups(held)) {
             back_.problems += "/" + name.string() + " stays as it is: newer backups need it.\n";
             return;

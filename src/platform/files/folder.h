@@ -70,6 +70,7 @@ public:
 
     // --- For this layer ---
 
+    const Descriptor& directory() const { return directory_; }
     int number() const { return directory_.number(); }
     const struct statx& facts() const { return facts_; }       // when it was opened
     const std::string& spelled() const { return spelled_; }    // as the live one is; empty for the root

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/folder.h"
 #include "platform/files/lacks_files.h"
 #include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
@@ -79,9 +80,9 @@ void removeIn(Descriptor folder, bool below) {
 }
 
 void removeIn(std::u16string_view directory, bool below) {
-    const LinuxPath path(directory, LinuxPath::For::makingInside);
-    if (!path.error())
-        removeIn(Descriptor(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW)), below);
+    DWORD error = 0;
+    if (const FolderPtr folder = Folder::open(directory, Folder::Links::trusted, error))
+        removeIn(Descriptor(openat(folder->number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)), below);
 }
 
 }  // namespace

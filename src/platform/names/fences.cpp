@@ -206,7 +206,7 @@ OthersLinksLead::~OthersLinksLead() {
 }
 
 std::string PlaceToChange::path() const {
-    return "/proc/self/fd/" + std::to_string(directory.number()) + '/' + name;
+    return directory.path() + '/' + name;
 }
 
 PlaceToChange placeToChange(std::string_view path, LastName last) {

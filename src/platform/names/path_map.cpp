@@ -342,7 +342,7 @@ LinuxPath::LinuxPath(std::u16string_view path, For what) {
     if (std::optional<PlaceToChange> place = placeInFence(view())) {
         const bool isMissing = errno == ENOENT || errno == ENOTDIR;
         if (place->directory.open())
-            hold(std::move(place->directory), place->name);
+            hold(*std::move(place));
         else
             error_ = isMissing ? ERROR_PATH_NOT_FOUND : ERROR_ACCESS_DENIED;
     } else if (what != For::looking && !device_ && !held_) {
@@ -352,28 +352,19 @@ LinuxPath::LinuxPath(std::u16string_view path, For what) {
     }
 }
 
-void LinuxPath::hold(Descriptor directory, std::string_view name) {
-    anchor_ = directory.release();
+void LinuxPath::hold(PlaceToChange place) {
+    anchor_ = std::move(place.directory);
     held_ = true;
     size_ = 0;
-    append("/proc/self/fd/" + std::to_string(anchor_) + "/");
-    append(name);
+    append(anchor_.path() + '/' + place.name);
 }
 
 void LinuxPath::reach(For what) {
-    const std::string path = std::string(view()) + (what == For::makingInside ? "/." : "");
     PlaceToChange place =
-        placeToChange(path, what == For::changingTarget ? LastName::followed : LastName::asItIs);
-    if (place.directory.open()) {
-        hold(std::move(place.directory), place.name);
-        return;
-    }
+        placeToChange(view(), what == For::changingTarget ? LastName::followed : LastName::asItIs);
+    if (place.directory.open()) return hold(std::move(place));
     error_ = errno == EXDEV ? ERROR_UNTRUSTED_MOUNT_POINT : nameError(*this, errno);
     if (error_ == ERROR_FILE_NOT_FOUND) error_ = ERROR_PATH_NOT_FOUND;
-}
-
-LinuxPath::~LinuxPath() {
-    if (anchor_ >= 0) ::close(anchor_);
 }
 
 void LinuxPath::read(std::u16string_view path) {
@@ -536,19 +527,16 @@ void LinuxPath::shorten() {
             error_ = ERROR_FILENAME_EXCED_RANGE;
             return;
         }
-        const int from = anchor_ >= 0 ? anchor_ : AT_FDCWD;
-        const int next = openat(from, rest.substr(0, slash).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-        const int reason = errno;
-        if (anchor_ >= 0) ::close(anchor_);
-        anchor_ = next;
-        if (next < 0) {
-            error_ = reason == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(reason);
+        const int from = anchor_.open() ? anchor_.number() : AT_FDCWD;
+        anchor_ = Descriptor(openat(from, rest.substr(0, slash).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!anchor_.open()) {
+            error_ = errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);
             return;
         }
         rest.erase(0, slash + 1);
     }
     size_ = 0;
-    append("/proc/self/fd/" + std::to_string(anchor_) + "/" + rest);
+    append(anchor_.path() + '/' + rest);
 }
 
 std::string LinuxPath::sibling(std::string_view linuxName) const {

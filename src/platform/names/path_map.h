@@ -23,6 +23,7 @@
 namespace zar {
 
 class SnapshotView;
+struct PlaceToChange;
 
 // Adds the Windows form of one Linux name. Every name has one.
 void appendWindowsName(std::u16string& out, std::string_view linuxName);
@@ -100,11 +101,9 @@ public:
         looking,         // goes wherever links lead
         changing,        // makes, changes or removes what has this name, itself or a link
         changingTarget,  // the same, or what the link leads to
-        makingInside,    // of a directory: something new without a name
     };
     // What is to be changed is reached by way of its directory, which this object holds open: see fences.h.
     explicit LinuxPath(std::u16string_view windowsPath, For what = For::looking);
-    ~LinuxPath();
     LinuxPath(const LinuxPath&) = delete;
     LinuxPath& operator=(const LinuxPath&) = delete;
 
@@ -119,7 +118,7 @@ public:
     bool isVolumeRoot() const { return root_; }
     bool isDevice() const { return device_; }  // "\\.\C:": the volume itself, not its root
 
-    bool isShortened() const { return anchor_ >= 0; }  // good only while this object lives
+    bool isShortened() const { return anchor_.open(); }  // good only while this object lives
 
     // Its directory can't be changed for another one, and its last name is never followed.
     bool isHeld() const { return held_; }
@@ -134,7 +133,7 @@ private:
     void appendNames(std::u16string_view names, bool verbatim);
     void takeCopy();
     void shorten();
-    void hold(Descriptor directory, std::string_view name);
+    void hold(PlaceToChange place);
     void reach(For what);
 
     static constexpr std::size_t room = 512;
@@ -144,7 +143,7 @@ private:
     char* start_ = inline_;
     std::size_t size_ = 0;
     DWORD error_ = 0;
-    int anchor_ = -1;
+    Descriptor anchor_;
     bool root_ = false;
     bool device_ = false;
     bool held_ = false;

@@ -100,8 +100,7 @@ public:
     explicit SocketAddress(const std::string& sharedFile) {
         const std::size_t slash = sharedFile.rfind('/');
         directory_ = Descriptor(::open(sharedFile.substr(0, slash).c_str(), O_PATH | O_CLOEXEC));
-        const std::string path =
-            "/proc/self/fd/" + std::to_string(directory_.number()) + sharedFile.substr(slash) + ".socket";
+        const std::string path = directory_.path() + sharedFile.substr(slash) + ".socket";
         path.copy(address_.sun_path, sizeof address_.sun_path - 1);
     }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address_); }

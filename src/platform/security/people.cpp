@@ -28,7 +28,7 @@ std::string fileIn(int folder, const char* name) {
     const Descriptor file(::openat(folder, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (file.open() && fstat(file.number(), &facts) == 0 && S_ISREG(facts.st_mode) &&
         facts.st_size <= largest)
-        static_cast<void>(readWholeFile("/proc/self/fd/" + std::to_string(file.number()), text));
+        static_cast<void>(readWholeFile(file.path(), text));
     return text;
 }
 

@@ -58,7 +58,7 @@ bool isForSwap(const Descriptor& top, const std::string& subvolume) {
     if (readWholeFile("/proc/swaps", table) != 0 || table.find(" file") == table.npos) return false;
     const Descriptor folder = openIn(top, subvolume);
     if (!folder.open()) return false;
-    const std::string place = "/proc/self/fd/" + std::to_string(folder.number()) + "/";
+    const std::string place = folder.path() + "/";
     std::error_code error;
     const std::vector<std::string> names = namesIn(place, error);
     return !names.empty() && std::ranges::all_of(names, [&](const std::string& name) {
@@ -80,7 +80,7 @@ const Subvolume& holderOf(const std::vector<Subvolume>& subvolumes, std::string_
 }
 
 RecordStore storeOf(const Descriptor& top) {
-    return RecordStore("/proc/self/fd/" + std::to_string(top.number()) + std::string(snapshotStore));
+    return RecordStore(top.path() + std::string(snapshotStore));
 }
 
 // The snapshots of a set are called by numbers.
@@ -273,7 +273,7 @@ DWORD BtrfsMaker::remove(const Piece& piece) {
     if (openIn(top, piece.copy + spareEnd).open())
         if (const DWORD error = endRevert(top, revertedWith(top, piece))) return error;
     if (const DWORD error = removeSubvolume(target, piece.copy.substr(slash + 1))) return error;
-    const std::string path = "/proc/self/fd/" + std::to_string(top.number()) + "/";
+    const std::string path = top.path() + "/";
     if (!snapshotsIn(path + folder).empty()) return 0;
     std::error_code error;  // the last one takes the set's folder with it
     std::filesystem::remove_all(path + folder, error);

@@ -125,8 +125,7 @@ public:
         const bool hasPlaces = std::ranges::all_of(others_, [&](const std::string& path) {
             std::error_code error;
             const Descriptor place = openIn(top_, inSpare(path));
-            return place.open() &&
-                   namesIn("/proc/self/fd/" + std::to_string(place.number()), error).empty() && !error;
+            return place.open() && namesIn(place.path(), error).empty() && !error;
         });
         return hasPlaces ? 0 : DWORD{ERROR_NOT_SUPPORTED};
     }

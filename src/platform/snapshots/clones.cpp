@@ -189,8 +189,7 @@ DWORD CloneMaker::take(const Piece& piece) {
 DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
     // Another machine may have named it, and who lives here put a link there since.
     const Descriptor clone = openWithoutLinks(piece.copy + piece.part);
-    return clone.open() ? mountLive("/proc/self/fd/" + std::to_string(clone.number()), at)
-                        : errorFromErrno(errno);
+    return clone.open() ? mountLive(clone.path(), at) : errorFromErrno(errno);
 }
 
 DWORD CloneMaker::remove(const Piece& piece) {

@@ -60,7 +60,7 @@ DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& bu
 }
 
 std::string FrozenTree::directory() const {
-    return "/proc/self/fd/" + std::to_string(root_.number()) + "/.";  // the tree, and not the link to it
+    return root_.path() + "/.";  // the tree, and not the link to it
 }
 
 DWORD mountLive(const std::string& from, const std::string& at) {
@@ -131,8 +131,7 @@ bool isOpenToOthers(const std::string& at) {
 
 Descriptor copyOfTree(const std::string& at, unsigned how) {
     const Descriptor top = directoryToChange(at, LastName::asItIs);
-    return Descriptor(
-        open_tree(top.number(), "", OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_EMPTY_PATH | how));
+    return Descriptor(open_tree(top.number(), "", OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_EMPTY_PATH | how));
 }
 
 DWORD closeToOthers(const std::string& at) {

@@ -262,9 +262,7 @@ public:
     }
 
 private:
-    static fs::path pathOf(const Descriptor& folder) {
-        return "/proc/self/fd/" + std::to_string(folder.number());
-    }
+    static fs::path pathOf(const Descriptor& folder) { return folder.path(); }
     Descriptor folderAside() const {
         return Descriptor(
             openat(folder_.number(), nameAside_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));

@@ -171,7 +171,7 @@ std::vector<SetRecord> RecordStore::all(bool* unread) const {
         if (unread && errno != ENOENT && errno != ENOTDIR) *unread = true;
         return {};
     }
-    const std::string held = "/proc/self/fd/" + std::to_string(store.number());
+    const std::string held = store.path();
     std::vector<SetRecord> found;
     for (const std::string& id : ids(held, unread)) {
         std::string text;
@@ -195,7 +195,7 @@ bool RecordStore::isOwned(std::string_view id) const {
 void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {
     const Descriptor others = lockDirectory(directory_);
     if (!others.open()) return;
-    const std::string held = "/proc/self/fd/" + std::to_string(others.number());
+    const std::string held = others.path();
     for (const std::string& id : ids(held)) {
         const std::string folder = held + "/" + id;
         const Descriptor owner(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));

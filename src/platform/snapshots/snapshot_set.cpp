@@ -167,7 +167,7 @@ bool hasRoom(std::uintmax_t size, const std::string& directory) {
 // Of a snapshot that somebody has removed the names are still known for a while.
 bool isGone(const Descriptor& directory) {
     char path[PATH_MAX];
-    const std::string link = "/proc/self/fd/" + std::to_string(directory.number());
+    const std::string link = directory.path();
     const ssize_t length = readlink(link.c_str(), path, sizeof path);
     return length > 0 && std::string_view(path, static_cast<std::size_t>(length)).ends_with(" (deleted)");
 }

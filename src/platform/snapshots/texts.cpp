@@ -422,8 +422,7 @@ std::vector<std::string> textsOf(std::string_view kind) {
                 toUtf16(outside + '/' + file + " does not count, for others could change it."));
             continue;
         }
-        if (readWholeFile("/proc/self/fd/" + std::to_string(opened.number()), text) == 0)
-            take(std::move(text));
+        if (readWholeFile(opened.path(), text) == 0) take(std::move(text));
     }
     return texts;
 }

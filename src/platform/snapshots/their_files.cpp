@@ -124,7 +124,7 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder) {
 }
 
 std::string pathOf(const Descriptor& found) {
-    return "/proc/self/fd/" + std::to_string(found.number());
+    return found.path();
 }
 
 bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,

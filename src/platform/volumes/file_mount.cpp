@@ -152,7 +152,7 @@ bool FileMount::holdsOnlySubvolumes(std::vector<std::string>& found) const {
     found.clear();
     for (std::size_t i = 0; i < folders.size(); ++i) {
         Descriptor folder = openGuarded(mount_.number(), folders[i], O_RDONLY | O_DIRECTORY,
-                                       RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
+                                        RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
         if (!folder.open()) return false;
         const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(folder.release()), closedir);
         while (const dirent* const entry = list ? readdir(list.get()) : nullptr) {
@@ -179,7 +179,7 @@ bool FileMount::isSame(const FileMount& other) const {
 
 bool FileMount::hasFolder(const std::string& path) const {
     return openGuarded(mount_.number(), path.substr(std::min(path.find_first_not_of('/'), path.size())),
-                      O_PATH | O_DIRECTORY, RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS)
+                       O_PATH | O_DIRECTORY, RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS)
         .open();
 }
 
@@ -251,7 +251,7 @@ static Descriptor folderWithin(const std::string& place, const std::string& insi
     const std::size_t name = inside.find_first_not_of('/');
     if (!spot.open() || name == inside.npos) return spot;
     return openGuarded(spot.number(), inside.substr(name), O_PATH | O_DIRECTORY,
-                      RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
+                       RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
 }
 
 static DWORD attachTo(const Descriptor& spot, const Descriptor& mount) {
@@ -325,8 +325,7 @@ DWORD findBelow(const std::string& top, const std::string& path, std::string& fo
         openGuarded(first.number(), above.empty() ? "." : above, O_PATH | O_DIRECTORY, RESOLVE_IN_ROOT);
     if (!folder.open()) return errno == ELOOP ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);
     std::error_code error;
-    const std::filesystem::path real =
-        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder.number()), error);
+    const std::filesystem::path real = std::filesystem::read_symlink(folder.path(), error);
     if (error) return errorFromErrno(error.value());
     found = (real / typed.filename()).string();
     return 0;

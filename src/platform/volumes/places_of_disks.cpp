@@ -76,8 +76,7 @@ bool isOnPassingDisk(const Descriptor& folder) {
     struct statvfs facts {};
     if (fstatvfs(folder.number(), &facts) != 0 || !(facts.f_flag & ST_NOSUID)) return false;
     std::error_code failed;
-    const std::string path =
-        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder.number()), failed);
+    const std::string path = std::filesystem::read_symlink(folder.path(), failed);
     const MountedFileSystem holder = mountHolding(path);
     // These a machine may find without that table.
     constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};

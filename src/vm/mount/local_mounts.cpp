@@ -113,7 +113,7 @@ Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& da
     DWORD why = makeFolders(folder, outermost);
     const Descriptor held = why ? Descriptor() : directoryToChange(folder, LastName::asItIs);
     if (!why && !held.open()) why = whyNotReached();
-    const bool isEmpty = !why && fs::is_empty("/proc/self/fd/" + std::to_string(held.number()), error);
+    const bool isEmpty = !why && fs::is_empty(held.path(), error);
     if (isEmpty && !error) return {};
     dataSet.MountPoint.clear();  // nothing in it is ours to remove
     if (!why && !error) return rc::alreadyExists;

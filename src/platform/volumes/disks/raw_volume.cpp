@@ -63,8 +63,7 @@ DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange
         mount.value = "continue";
     }
     const Descriptor root = openNewMount(mount);
-    return root.open() ? usedSpace("/proc/self/fd/" + std::to_string(root.number()), used)
-                       : ERROR_NOT_SUPPORTED;
+    return root.open() ? usedSpace(root.path(), used) : ERROR_NOT_SUPPORTED;
 }
 
 }  // namespace
@@ -218,7 +217,7 @@ DWORD RawVolume::finish() {
         unfinished_.clear();
         return 0;
     }
-    const std::string unnamed = "/proc/self/fd/" + std::to_string(descriptor_.number());
+    const std::string unnamed = descriptor_.path();
     return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) == 0
                ? 0
                : errorFromErrno(errno);

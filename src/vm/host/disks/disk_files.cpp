@@ -52,7 +52,7 @@ Descriptor openToRead(const std::string& file) {
         errno = EINVAL;
         return {};
     }
-    const std::string itself = "/proc/self/fd/" + std::to_string(found.number());
+    const std::string itself = found.path();
     return Descriptor(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
 }
 

@@ -63,7 +63,7 @@ Descriptor lookAt(const std::string& file, const PlaceToChange& place) {
 
 // A name for what is open, whatever has its old one meanwhile.
 std::string nameOf(const Descriptor& open) {
-    return "/proc/self/fd/" + std::to_string(open.number());
+    return open.path();
 }
 
 // A qcow2 file may keep its data in another one, which its head names.
