@@ -65,7 +65,7 @@ private:
     TextPart text_;
 };
 
-// What is on the disks and where it is mounted, a line for each.
+// What is on the disks and where it is mounted, a line for each. Empty for a system without disks of its own.
 std::string disksNow();
 
 // The firmware's entry for the system that runs, and what it was on another machine. `said` tells what is

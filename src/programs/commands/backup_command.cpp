@@ -655,8 +655,11 @@ static Rc withDisks(Client& client, Console& console, const CommandLine& line,
     failure.note(withSystemState(client, console, line, backUpFiles));
     const bool hasRoot = std::ranges::any_of(
         operandsOf(line), [](const std::u16string& operand) { return typedPathOf(operand) == "/"; });
-    if (hasRoot && RunningAsAdministrator() && failure.result() != rc::abortedByUser &&
-        !isCommFailure(failure.result()) && !line.options.has(u"FILELIST"))
+    // A disk without room has been told.
+    const GlobalRC* const told = current<GlobalRC>();
+    const bool hasEnded = failure.result() != rc::abortedByUser && !isCommFailure(failure.result()) &&
+                          (!told || told->getMax() < 12);
+    if (hasRoot && hasEnded && RunningAsAdministrator() && !line.options.has(u"FILELIST"))
         failure.note(writeDownDisks(client, console, line));
     return failure.result();
 }

@@ -258,7 +258,7 @@ void updateRecoveryClient(Console& console, bool hasDisks) {
 static std::string disksFile() {
     return homeDirectory() + "/machine/disks";
 }
-static std::string disksIn(SessionObject& session, const std::string& store) {
+static std::string disksIn(SessionObject& session, const std::string& store, const std::string& now) {
     fileSpec_t leader;
     std::vector<SystemStateVersion> versions;
     std::vector<SystemStateObject> objects;
@@ -267,7 +267,7 @@ static std::string disksIn(SessionObject& session, const std::string& store) {
     (void)findSystemStateObjects(session, leader, versions.front().id, objects);
     const auto disks = std::ranges::find(objects, u"ASR", &SystemStateObject::keyword);
     if (disks == objects.end()) return {};
-    return formatNarrow("%s %llu\n", store, disks->id) + disksNow();
+    return formatNarrow("%s %llu\n", store, disks->id) + now;
 }
 
 // What is missing by now changes nothing: a disk that was lost is to become again what it was.
@@ -279,10 +279,12 @@ static bool hasAllOf(const std::string& noted, const std::string& now) {
 }
 
 Rc writeDownDisks(Client& client, Console& console, const CommandLine& line) {
+    const std::string now = disksNow();
+    if (now.empty()) return {};
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (!session->attr.names.asNode().empty()) return {};  // those are another machine's
-    if (hasAllOf(textOf(disksFile()), disksIn(*session, client.store()))) return {};
+    if (hasAllOf(textOf(disksFile()), disksIn(*session, client.store(), now))) return {};
     CommandLine disks = line;
     disks.operands = {"asr"};
     return backUpSystemState(client, console, disks);
@@ -338,7 +340,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
     }
     if (failure.result() != rc::abortedByUser) updateRecoveryClient(console, hasDisks);
     if (failure.result().ok() && hasDisks)
-        (void)replaceFile(windowsPathOf(disksFile()), disksIn(*session, client.store()));
+        (void)replaceFile(windowsPathOf(disksFile()), disksIn(*session, client.store(), disksNow()));
     return failure.result();
 }
 
