@@ -78,6 +78,8 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
     DescriptionWalk walk(file, mark, size);
     while (walk.next()) told.push_back(walk.place());
     if (walk.result().failed()) return walk.result();
+    // Behind the last one others store more while this goes on, and describe what they have just committed.
+    const std::uint64_t end = told.empty() ? 0 : told.front().end;
     if (const Rc rc = store.containers.openToChange(container, file); rc.failed()) return rc;
     // Somebody may have put other backups here, which have containers of the same numbers.
     if (catalogue.sql().isGone()) return rc::dbCannotOpen;
@@ -95,13 +97,13 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
         if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
         if (versions.empty()) break;
         for (const PlacedStream& version : versions) {
+            if (version.stream.start >= end) break;
             passDescriptions(version.stream.start);
             gaps.used(version.stream.start, version.stream.start + version.stream.length);
         }
         last = versions.back();
     }
-    passDescriptions(size);
-    gaps.used(size, size);
+    passDescriptions(end);
     if (gaps.result().failed()) return gaps.result();
     return catalogue.sql().run("UPDATE containers SET freed = ? WHERE id = ?", gaps.freed(), container);
 }

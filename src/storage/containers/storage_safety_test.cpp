@@ -676,6 +676,31 @@ TEST_F(ServedStore, damageDoesNotStopTheCleanUp) {
     EXPECT_EQ(damaged, 1);
 }
 
+// A clean-up begins while somebody stores more in the same container.
+TEST_F(ServedStore, theCleanUpLeavesAloneWhatComesMeanwhile) {
+    ASSERT_EQ(client.store(fs, u"\\", u"deleted", contentOf(1)), 0);
+    const auto container =
+        std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))->path();
+    const auto known = static_cast<std::int64_t>(std::filesystem::file_size(container));
+    const std::uint64_t deleted = client.find(fs, u"\\", u"*").at(0).id;
+    for (const int number : {2, 3}) ASSERT_EQ(client.store(fs, u"\\", u"new", contentOf(number)), 0);
+    verb::ObjectDel del;
+    del.versId = deleted;
+    ASSERT_EQ(client.change(del), 0);
+    const auto all = [&] {
+        std::ifstream file(container, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+    const std::string before = all();
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(sql.run("UPDATE containers SET size = ?", known), Rc());
+    EXPECT_EQ(server.server().reclaim(), Rc());
+    const std::string after = all();
+    EXPECT_NE(after, before);
+    EXPECT_EQ(after.substr(static_cast<std::size_t>(known)), before.substr(static_cast<std::size_t>(known)));
+}
+
 // Neither a lock file nor a log can be made there; the log of a killed writer counts all the same.
 TEST(StorageSafety, aStoreIsReadWhereNothingCanBeWritten) {
     namespace files = std::filesystem;
