@@ -3,7 +3,8 @@
 // counts moves to another container. Nobody waits for more than one step, and a step needs the same
 // memory in a store of any size.
 //
-// What a person has deleted is overwritten at once, also in small pieces: somebody may have learned its key.
+// What a person has deleted leaves its container at once, also in small pieces: somebody may have learned its
+// key. The disk's free blocks hold it until something else is written there.
 #include <algorithm>
 #include <set>
 #include <utility>
