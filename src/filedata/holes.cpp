@@ -11,10 +11,11 @@ std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
     constexpr std::uint64_t between = 4 << 10;
     std::vector<SparseRange> data, holes;
     if (fileSize < holeUnit || QueryAllocatedRanges(file, fileSize, data).failed()) return holes;
-    data.push_back({fileSize - between, between});
+    const std::uint64_t last = fileSize - between;
+    data.push_back({last, between});
     std::uint64_t from = between, all = 0;
     for (const SparseRange& range : data) {
-        const std::uint64_t size = range.offset - std::min(from, range.offset);
+        const std::uint64_t end = std::min(range.offset, last), size = end - std::min(from, end);
         if (size >= holeUnit) holes.push_back({from, size});
         if (size >= holeUnit) all += size;
         from = range.end() + between;
