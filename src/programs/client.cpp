@@ -72,6 +72,17 @@ std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
 }
 
+// What makes a folder the user's own. Some disks keep no owners: all on them is whose the mount says.
+std::string makesOwnText(const std::string& folder) {
+    const std::vector<MountedFileSystem> mounts = mountsOf(folder);
+    constexpr std::string_view withoutOwners[] = {"vfat", "exfat", "fuseblk"};
+    if (mounts.empty() || std::ranges::find(withoutOwners, mounts.front().type) == std::end(withoutOwners))
+        return "sudo chown $USER " + forShell(folder);
+    const std::string disk = forShell(mounts.front().directory);
+    return "sudo umount " + disk + " && sudo mount -o uid=$(id -u) " + forShell(mounts.front().source) + " " +
+           disk;
+}
+
 // Backups that are there may be root's; an empty folder only waits for its owner.
 std::string unchangeableText(const std::string& folder) {
     std::error_code why;
@@ -86,7 +97,7 @@ std::string unchangeableText(const std::string& folder) {
         return place + "the disk can only be read. Let -storage name another one.";
     const std::string text = place + "that belongs to " + ownerOf(folder) + ", or the disk can only be read.";
     const bool isEmpty = std::filesystem::is_empty(folder, why) && !why;
-    if (isEmpty) return text + " This makes it yours: sudo chown $USER " + forShell(folder);
+    if (isEmpty) return text + " This makes it yours: " + makesOwnText(folder);
     return text + " Let -storage name a folder of your own" +
            (ownerOf(folder) == "root" ? ", or begin the line with sudo." : ".");
 }

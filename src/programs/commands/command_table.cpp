@@ -573,7 +573,8 @@ int carryOut(Client& client, Console& console, const CommandLine& line) {
     const Rc rc = isHere ? line.command->run(client, console, line) : carryOutThere(console, line);
     if (isHere) client.tellLostRights();
     const int status = concludeWith(console, rc);
-    if (status != 0 && typedProgram() != "zarc")  // what was said may name commands
+    // What was said may name commands: that something is wrong, or, without a name, what can follow.
+    if ((status != 0 || line.operands.empty()) && typedProgram() != "zarc")
         console.say("Here zarc is typed as: " + typedProgram());
     return status;
 }
