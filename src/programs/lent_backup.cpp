@@ -16,6 +16,7 @@
 #include "options/table/option_row.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
+#include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -27,29 +28,29 @@
 namespace zar {
 namespace {
 
-// Whose files they are says what is left out.
-std::shared_ptr<OptionSet> optionsOf(const LentFrom& lent) {
-    auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
-    (void)options->change([&](clientOptions& changed) {
+// Whose files they are says what is left out, and how the others are sent. Nothing else: a rule that would
+// run a command here, or that a later version has, is refused.
+Rc lentOptions(const LentFrom& lent, std::shared_ptr<OptionSet>& options, std::u16string& refused) {
+    options = std::make_shared<OptionSet>(*optGetCurrentOptions());
+    return options->change([&](clientOptions& changed) {
         changed.asNodeName = lent.node;
         changed.offloadNodeName.clear();
         changed.encryptKey = EncryptKey::none;  // this computer's own opens nothing there
         changed.snapshotProviderFs = SnapshotProvider::none;
         changed.setBy[static_cast<std::size_t>(OptionId::snapshotProviderFs)] = optionSource::application;
+        changed.preSnapshotCmd.clear();  // these are for what this one has
+        changed.postSnapshotCmd.clear();
         changed.inclExcl.reset();
         optForget(changed, optionBy::reader);
         OptionInput input(changed);
         for (const std::u16string& rule : lent.rules) {
-            const SplitOptionLine line = optSplitLine(rule);
-            const OptionRow* const option = optGetOptionName(line.name);
-            if (!line.name.starts_with(u"INCLUDE") && !line.name.starts_with(u"EXCLUDE") &&
-                !(option && (option->use.ways & optionBy::reader) != 0))
-                return rc::invalidParameter;
+            refused = rule;
+            const OptionRow* const option = optGetOptionName(optSplitLine(rule).name);
+            if (!option || (option->use.ways & optionBy::reader) == 0) return rc::invalidParameter;
             if (const Rc rc = optSetOptionText(input, rule, optionSource::file); rc.failed()) return rc;
         }
         return rc::success;
     });
-    return options;
 }
 
 // The snapshots while they are read. Folders of one file system have the same.
@@ -150,7 +151,13 @@ Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, Agent
             console.fail("The snapshot can't be read on this machine: its disk is not here.");
         return rc;
     }
-    const OwnOptions own(optionsOf(*backup.lent));
+    std::shared_ptr<OptionSet> options;
+    std::u16string refused;
+    if (const Rc rc = lentOptions(*backup.lent, options, refused); rc.failed()) {
+        console.fail("This machine can't go by a line of the options there: " + toUtf8(refused));
+        return rc;
+    }
+    const OwnOptions own(std::move(options));
     const bool isFolder = !backup.lent->component;
     const bool compares = isFolder && backup.type != RequestType::selective;
     BackupCommand command{.type = backup.type,

@@ -71,6 +71,13 @@ TEST(OptionUses, otherWaysKnowThem) {
         EXPECT_EQ(readCommandLine(c.words).options.refusedOn(c.way), c.refused) << c.words.back();
 }
 
+// An agent goes by such lines of another machine's options.
+TEST(OptionUses, thatRunCommandsDontTravel) {
+    for (const char16_t* const name :
+         {u"INCLUDE.FS", u"INCLUDE.IMAGE", u"PRESNAPSHOTCMD", u"POSTSNAPSHOTCMD"})
+        EXPECT_EQ(optGetOptionName(name)->use.ways & optionBy::reader, 0) << toUtf8(name);
+}
+
 TEST(OptionUses, thatLeaveNothingAreRefused) {
     EXPECT_FALSE(readCommandLine({"incremental", "a", "-filesonly", "-dirsonly"}).problem.empty());
     EXPECT_TRUE(readCommandLine({"incremental", "a", "-filesonly", "-dirsonly=no"}).problem.empty());
@@ -108,6 +115,7 @@ TEST(OptionUses, costNoFiles) {
         {{"incremental", "docs", "-diffsnapshot=latest"}, false},
         {{"incremental", "docs", "-diffsnapshot=latest", "-snapdiff"}, true},
         {{"incremental", "docs", "-snapdiff", "-incrbydate"}, false},
+        {{"restore", "docs", "-latest", "-pitdate=2026-12-24"}, false},
         {{"restore", "docs", "-instantrestore"}, false},
         {{"restore", "docs", "-local=2", "-instantrestore"}, true},
     };

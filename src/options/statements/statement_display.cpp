@@ -13,6 +13,8 @@
 #include "base/text/words.h"
 #include "options/codes.h"
 #include "options/statements/image_options.h"
+#include "options/table/option_callbacks.h"
+#include "options/table/option_row.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -194,17 +196,25 @@ std::u16string mxEntryText(const ieEntry& entry) {
 }
 
 std::vector<std::u16string> mxStatementLines(const clientOptions& options) {
-    constexpr IeKind ofBackups[] = {IeKind::all,        IeKind::backup,      IeKind::file,
-                                    IeKind::fileBackup, IeKind::compression, IeKind::encryption};
     const auto statements = statementsOf(options);
     std::vector<std::u16string> lines;
-    for (const ieEntry& entry : statements->fileList) {
-        if (std::ranges::find(ofBackups, entry.kind) == std::end(ofBackups)) continue;
-        std::u16string name = entry.mode == IeMode::include ? u"INCLUDE" : u"EXCLUDE";
-        if (entry.kind != IeKind::all) (name += u'.') += mxFuncName(entry.kind);
-        StrUpr(name);
-        lines.push_back(name + u" \"" + mxEntryText(entry) + u"\" " + entry.details().mgmtClass);
-    }
+    const auto add = [&](const ieEntry& entry) {
+        const auto makes = [&](const OptionRow& row) {
+            return row.reading.callback == mxIECallBack &&
+                   row.reading.minimum == static_cast<int>(entry.mode) &&
+                   row.reading.maximum == static_cast<int>(entry.kind);
+        };
+        const auto row = std::ranges::find_if(optionTable(), makes);
+        if (row == optionTable().end() || (row->use.ways & optionBy::reader) == 0) return;
+        const ieDetails& details = entry.details();
+        std::u16string line(row->name);
+        line.append(u" \"").append(mxEntryText(entry)).append(u"\" ").append(details.mgmtClass);
+        if (details.objType) line.append(u" IEOBJTYPE=").append(objTypeName(*details.objType));
+        if (details.size != 0) line.append(u" SIZE=").append(toUtf16(std::to_string(details.size)));
+        lines.push_back(std::move(line));
+    };
+    for (const ieEntry& entry : statements->fileList) add(entry);
+    for (const ieEntry& entry : statements->sizeList) add(entry);
     for (const ieDirEntry& entry : statements->dirList)
         lines.push_back(u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"');
     std::ranges::reverse(lines);  // the last one read decides first

@@ -352,6 +352,29 @@ TEST_F(Statements, answerQuestionsAboutOneObject) {
     EXPECT_FALSE(mxIsFsExcluded(lists, u"C:"));
 }
 
+// Another machine that reads the files goes by them.
+TEST_F(Statements, ofBackupsTravelAsLines) {
+    const std::vector<std::u16string> typed = {
+        u"EXCLUDE.DIR \"C:\\x\"",
+        u"INCLUDE.SIZE \"C:\\*\" BIG SIZE=1024",
+        u"EXCLUDE \"C:\\*\" ",
+        u"INCLUDE \"C:\\a b\" WEEK",
+        u"EXCLUDE.BACKUP \"C:\\*\" ",
+        u"INCLUDE.FILE \"C:\\*\" ",
+        u"EXCLUDE.FILE.BACKUP \"C:\\*\" ",
+        u"INCLUDE.COMPRESSION \"C:\\*\" ",
+        u"EXCLUDE.ENCRYPTION \"C:\\*\" ",
+        u"EXCLUDE.SUBFILE \"C:\\*\" ",
+        u"EXCLUDE.DEDUP \"C:\\*\"  IEOBJTYPE=IMAGE",
+        u"INCLUDE.DEDUP \"C:\\*\" ",
+        u"EXCLUDE.ATTRIBUTE.SYMLINK \"C:\\*\" ",
+    };
+    for (const std::u16string& line : typed)
+        EXPECT_EQ(optSetOptionText(input_, line, optionSource::file), rc::success) << toUtf8(line);
+    EXPECT_EQ(optSetOptionText(input_, u"INCLUDE.FS C: PRESNAPSHOTCMD=x", optionSource::file), rc::success);
+    EXPECT_EQ(mxStatementLines(options_), typed);
+}
+
 TEST_F(Statements, areFoundInAnOptionsFile) {
     struct {
         const char16_t *line, *name, *pattern;

@@ -382,7 +382,8 @@ std::u16string optTypedValue(const clientOptions& options, OptionId id) {
 std::vector<std::u16string> optLinesOf(const clientOptions& options, std::uint8_t way) {
     std::vector<std::u16string> lines;
     for (const OptionRow& row : optionTable())
-        if ((row.use.ways & way) != 0 && options.setBy[static_cast<std::size_t>(row.id)] != 0)
+        if ((row.use.ways & way) != 0 && row.field->copy &&
+            options.setBy[static_cast<std::size_t>(row.id)] != 0)
             lines.push_back(std::u16string(row.name) + u' ' + optTypedValue(options, row.id));
     return lines;
 }

@@ -39,8 +39,14 @@ bool isWholePath(std::string_view path) {
     return path.starts_with('/') || path.starts_with('\\') || path.find(":\\") == 1;
 }
 
+bool isTyped(OptionId id) {
+    return optGetCurrentOptions()->setBy[static_cast<std::size_t>(id)] & optionSource::application;
+}
+
 // What the other machine can't be told would be left out without a word.
 std::string problemWith(const CommandLine& line) {
+    if (isTyped(OptionId::asNodeName))
+        return "-asnodename can't be used with -agent: the backups are those of " + line.agent + ".";
     if (const std::string option = line.options.refusedOn(optionBy::agent); !option.empty())
         return "-" + option + " can't be used with -agent.";
     for (const std::string& path : line.operands)
@@ -48,12 +54,9 @@ std::string problemWith(const CommandLine& line) {
     return line.operands.empty() ? "Which folder of " + line.agent + "?" : "";
 }
 
-std::optional<bool> subdirOf(const CommandLine& line) {
-    for (const CommandLine::Setting& setting : line.settings)
-        if (const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
-            option && option->id == OptionId::subdir)
-            return !setting.value.starts_with('n') && !setting.value.starts_with('N');
-    return std::nullopt;
+// The options file here is not about the other machine.
+std::optional<bool> typedSubdir() {
+    return isTyped(OptionId::subdir) ? std::optional(optGetCurrentOptions()->subdir) : std::nullopt;
 }
 
 // What went wrong there was told by the other machine; here only the exit status follows.
@@ -116,16 +119,20 @@ Rc backUpThere(Console& console, const CommandLine& line) {
     backup.description = line.options.value(u"DESCRIPTION");
     backup.more = optionsBeside(typedWords(backup), line);
     for (const std::string& path : line.operands)
-        backup.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(true)});
+        backup.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(true)});
     return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
 }
 
 // What is to take the others stands behind them and ends in a separator: only the other machine knows its
 // folders.
 Rc restoreThere(Console& console, const CommandLine& line) {
-    const std::string problem = line.options.has(u"INACTIVE")    ? "-inactive can't be used with -agent."
-                                : !subdirOf(line).value_or(true) ? "-subdir=no can't be used with -agent."
-                                                                 : problemWith(line);
+    const Replace replace = isTyped(OptionId::replace) ? optGetCurrentOptions()->replace : Replace::prompt;
+    const bool asks = isTyped(OptionId::replace) && replace == Replace::prompt;
+    const std::string problem = line.options.has(u"INACTIVE")   ? "-inactive can't be used with -agent."
+                                : !typedSubdir().value_or(true) ? "-subdir=no can't be used with -agent."
+                                : asks ? "-replace=prompt can't be used with -agent: "
+                                         "nobody can be asked there."
+                                       : problemWith(line);
     if (!problem.empty()) {
         console.fail(problem);
         return rc::invalidParameter;
@@ -137,7 +144,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     restore.dirsOnly = line.options.kinds() == ObjType::directory;
     restore.pitDate = line.options.pitDate.value_or(dsDate());
     restore.more = optionsBeside(typedWords(restore), line);
-    restore.replace = optGetCurrentOptions()->replace;
+    restore.replace = replace;  // without it the options there decide
     std::vector<std::string> sources = line.operands;
     if (sources.size() > 1) {
         if (!namesFolder(sources.back())) {
@@ -148,7 +155,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
         sources.pop_back();
     }
     for (const std::string& path : sources)
-        restore.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(false)});
+        restore.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(false)});
     return followThere(console, line, [&](CommObject& agent) { return askForRestore(agent, restore); });
 }
 
@@ -255,7 +262,7 @@ Rc queryThere(Console& console, const CommandLine& line) {
     for (const std::string& path : line.operands) {
         AgentQuery query;
         query.names.hl = toUtf16(path);
-        query.subfolders = subdirOf(line).value_or(false);
+        query.subfolders = typedSubdir().value_or(false);
         query.filesOnly = line.options.kinds() == ObjType::file;
         query.dirsOnly = line.options.kinds() == ObjType::directory;
         query.allVersions = line.options.has(u"INACTIVE");
