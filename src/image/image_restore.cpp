@@ -169,6 +169,15 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
     return rc.failed() ? tellOf(restObj, chosen, destination, RestoreNews::failed, rc) : rc::success;
 }
 
+// An image keeps its users as numbers.
+bool comesToOthers(const piImgQueryResp& image, const restoreSpec& spec) {
+    const std::uint32_t here = People().computer();
+    if (image.computer && here && image.computer != here) return true;
+    if (!spec.destFileSpec) return false;
+    const std::u16string name = fmGetRealFullName(*spec.destFileSpec);
+    return !peopleOf(std::u16string_view(name).substr(0, name.rfind(u'\\') + 1)).people.areHere();
+}
+
 }  // namespace
 
 Rc chooseImages(const restoreSpec& spec, std::vector<piImgQueryResp>& images) {
@@ -231,9 +240,7 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
             if (files && !*image.folder)
                 return tellOf(restObj, image, device, RestoreNews::failed, rc::filesNotOfImage);
             if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
-            const std::uint32_t here = People().computer();
-            if (found->written && image.computer && here && image.computer != here)
-                nlPrintf(24554, fmGetRealFullName(device));
+            if (found->written && comesToOthers(image, *spec)) nlPrintf(24554, fmGetRealFullName(device));
             if (!files || !found->written) continue;
             const Rc rc = restoreFilesAfterImage(restObj, *spec, image, fmGetRealFullName(device), *files);
             if (rc.failed()) return tellOf(restObj, image, device, RestoreNews::failed, rc);

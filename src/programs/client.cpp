@@ -382,7 +382,7 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     }
     const bool isGiven = options.nodeNameGiven;
     if (!isGiven && !options.clusterNode && !RunningAsAdministrator() &&
-        !PasswordFile::hasPassword(optComputerName())) {
+        (PasswordFile::hasPassword(optOwnNodeName()) || !PasswordFile::hasPassword(optComputerName()))) {
         options.nodeName = optOwnNodeName();
         options.nodeNameGiven = true;
     }

@@ -4,6 +4,7 @@
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "filedata/attributes/attribute_record.h"
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "platform/text/text.h"
@@ -45,7 +46,9 @@ std::u16string rulesDigest(const clientOptions& options, SessionObject& session)
     const bool how[] = {options.skipNtPermissions, options.skipNtSecurityCrc, options.followSymbolic,
                         options.checkReparseContent, options.dfsBackupMntPnt};
     for (const bool option : how) rules += option ? u'1' : u'0';
-    return shortDigest(rules + options.dirMc + u'\n' + options.backMc);
+    const std::u16string digest = shortDigest(rules + options.dirMc + u'\n' + options.backMc);
+    // Earlier versions recorded less of some objects, which a backup sends again once it looks at them.
+    return digest.empty() ? digest : digest + formatText(u"-%u", unsigned{levelOfInodes});
 }
 
 bool rulesChangedSince(std::u16string_view digest, SessionObject& session) {

@@ -142,12 +142,14 @@ export    native=$(here dpkg --print-architecture)
           awk '$1 == "Package:" { name = $2 } $1 == "Auto-Installed:" && $2 { print name }' \
               "$ROOT/var/lib/apt/extended_states" 2>/dev/null | sort -u >"$TO/automatic"
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | awk '$1 == "hi" { print $2 }' | sort >"$TO/held"
-activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
-          # Whoever may write there chooses what is installed.
+activate  # Whoever may write there chooses what is installed, and so does who has a link there.
+          find "$ROOT/etc/apt" -type d -exec chown 0 {} + -exec chmod go-w {} + 2>/dev/null
+          find "$ROOT/etc/apt" -type l ! -user 0 -delete 2>/dev/null
+          cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           cd "$ROOT/etc/apt" && find . ! -type l | while read -r name; do
               then=$FROM/etc/apt/$name
               if [ -e "$then" ]; then chown --reference="$then" "$name" && chmod --reference="$then" "$name"
-              else chmod go-w "$name"; fi
+              else chown 0 "$name"; chmod go-w "$name"; fi
           done
           cd "$SAID" || exit
           # Somebody may have changed a file on purpose, so none is replaced. Documents are often left out.
