@@ -469,8 +469,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         if (const Rc rc = leaveOutOfDomain(); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     const auto asksFirst = [](SessionObject& opened) {
-        (void)cuRestoreQry(opened, opened.attr.names.node(), opened.attr.names.owner());
         (void)cuFSQry(opened, {.fsName = u"*"});
+        (void)cuRestoreQry(opened, opened.attr.names.node(), opened.attr.names.owner());
     };
     if (Rc rc = client.openSession(session, asksFirst); rc.failed()) return rc;
     expectClusterDisks();
