@@ -66,8 +66,7 @@ dsDate beforeBackupOf(const FileSpaceRecord& atServer, SessionObject& session) {
 
 Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     SessionObject& session = *ctx.session;
-    if (!spec.cliCorrTable) spec.cliCorrTable = std::make_shared<ClientCorrTable>();
-    if (!spec.srvCorrTable) spec.srvCorrTable = std::make_shared<ServerCorrTable>();
+    baGiveFileSpaceTables(spec);
     fmResolveVolume(spec.fileSpec);
     if (const Rc rc = baHandleFsRename(ctx, spec); rc.failed()) return rc;
     if (spec.srvCorrTable->ctGetCount() == 0)
@@ -133,6 +132,11 @@ NameLimits nameLimitsOf(SessionObject& session) {
 const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec) {
     const ieEntry* const entry = includeFsOf(options, volumeOf(spec), spec.hl.view());
     return entry ? entry->details().imageOptions.get() : nullptr;
+}
+
+void baGiveFileSpaceTables(baSpec& spec) {
+    if (!spec.cliCorrTable) spec.cliCorrTable = std::make_shared<ClientCorrTable>();
+    if (!spec.srvCorrTable) spec.srvCorrTable = std::make_shared<ServerCorrTable>();
 }
 
 Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {

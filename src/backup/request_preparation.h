@@ -12,6 +12,9 @@ struct clientOptions;
 struct BackupKind;
 struct ieImageOptions;
 
+// Unless it has them.
+void baGiveFileSpaceTables(baSpec& spec);
+
 // Fills the fields of `spec` that its preparation finds out. After a failure the request can't run.
 Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind);
 

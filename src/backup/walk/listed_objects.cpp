@@ -74,6 +74,7 @@ Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     const FileListRequest& request = spec.extras.get<FileListRequest>();
     FileList& list = *request.list;
     spec.requestDone = true;
+    baGiveFileSpaceTables(spec);  // the same ones for all parts: other threads look things up there meanwhile
     ListedObjects objects(ctx, list);
     Rc rc = objects.next();
     while (rc.ok() && objects.object()) {
@@ -87,8 +88,6 @@ Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
         }
         baMapFileToSnapshot(request, part.fileSpec);
         rc = kind.walk(ctx, part);
-        spec.srvCorrTable = part.srvCorrTable;  // for the next part
-        spec.cliCorrTable = part.cliCorrTable;
     }
     const std::uint32_t left = objects.failed() + (rc.failed() ? logRest(objects.object(), list) : 0);
     if (left != 0) (void)nlMsgTextLogW(2104, left);
