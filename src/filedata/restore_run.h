@@ -64,6 +64,9 @@ public:
     std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib,
                                              const std::function<bool(const std::u16string&)>& isAlike);
 
+    // Held while a name joins the file of another one: else a third could join the file that it leaves.
+    std::mutex joining;
+
     // Names of a file whose data came under `name` alone, as other clients send it. At the end those are made
     // that nobody has then, inside what comes back.
     void hasMoreNames(const std::u16string& name, std::vector<std::u16string> others);

@@ -1,6 +1,7 @@
 #include "filedata/blocks/hard_links.h"
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
 
 #include "base/files/long_path.h"
@@ -75,6 +76,7 @@ void linkToOtherName(const DataHandle& object) {
     if (!object.run || object.attrib.dep.hardLinksHash == 0) return;
     LocalName now;
     if (psGetNonUncName(object.name, now).failed()) return;
+    const std::lock_guard alone(object.run->joining);
     const std::optional<std::u16string> other = firstNameOf(object, now.path);
     if (!other) return;
 
