@@ -38,6 +38,8 @@ std::u16string linesOf(const clientOptions& options) {
 void writeNote(SessionObject& session, const funcSpecInfo& funcSpec) {
     const Options options = session.options();
     if (!sealsData(*options) || options->encryptKey == EncryptKey::generate) return;
+    // Done for another computer, which has the key.
+    if (options->encryptKey == EncryptKey::none && !options->asNodeName.empty()) return;
     const bool isSaved =
         options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
     keyRingObj ring({session.attr.names.authorizingNode(), session.attr.serverName},

@@ -33,6 +33,7 @@
 #include "programs/commands/server_command.h"
 #include "programs/known_stores.h"
 #include "programs/lost_machine.h"
+#include "programs/seen_notes.h"
 #include "programs/shown_names.h"
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
@@ -520,16 +521,17 @@ std::vector<Secret> Client::keptKeys() {
     std::vector<Secret> keys;
     std::u16string name;
     std::uint64_t next = 0;
-    if (EncryptKeyStore* const store = current<EncryptKeyStore>(); store && server_->moment(name, next).ok())
+    (void)server_->moment(name, next);  // a full disk may not tell it
+    if (EncryptKeyStore* const store = current<EncryptKeyStore>())
         (void)store->readEncryptKeys({optGetCurrentOptions()->nodeName, name}, false, keys);
     return keys;
 }
 
-// Those that the keys kept here open: nobody else can have written them.
-std::vector<FoundNote> Client::knownNotes(CompareStates compare) {
+// Without a key nobody can tell.
+std::optional<std::vector<FoundNote>> Client::knownNotes(CompareStates compare) {
     std::vector<FoundNote> found;
-    if (const std::vector<Secret> keys = keptKeys(); !keys.empty())
-        (void)server_->notes(keys, compare, found);
+    const std::vector<Secret> keys = keptKeys();
+    if (keys.empty() || server_->notes(keys, compare, found).failed()) return std::nullopt;
     return found;
 }
 
@@ -537,25 +539,25 @@ std::vector<FoundNote> Client::knownNotes(CompareStates compare) {
 // he has changed is told by restores; here before something else changes, for then nobody could tell it any
 // more.
 void Client::tellIfEarlier(const std::string& folder) {
-    constexpr std::uint64_t goneBack = 1ULL << 32;  // more than any note counts: it is told again each time
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();
-    std::vector<std::string> earlier;
-    for (const FoundNote& one : knownNotes(onlyReads_ ? CompareStates::no : CompareStates::yes))
-        if (std::string its = nameOfSeen(one, folder); one.isChanged || known.isEarlier(its, one.note.runs))
-            earlier.push_back(std::move(its));
-    if (!earlier.empty())
-        nlPrintf(24575, folder, KnownStores(home_).forgetCommand('/' + nameOfSeen(u"", folder) + "$/d"));
-    if (!earlier.empty() && !borrowedHome_)
+    const SeenNotes seen(folder);
+    std::vector<StoreFact> doubts, outdated;
+    if (const auto found = knownNotes(onlyReads_ ? CompareStates::no : CompareStates::yes)) {
+        doubts = seen.doubts(known, *found);
+        outdated = seen.outdated(known, *found);
+    }
+    if (!doubts.empty()) nlPrintf(24575, folder, seen.confirmation(home_));
+    if (!borrowedHome_ && !(doubts.empty() && outdated.empty()))
         (void)stores.change([&](StoreFacts& facts) {
-            for (const std::string& its : earlier)
-                facts.put({StoresOfHome::identityOf(folder), "seen", its, goneBack});
+            for (const StoreFact& fact : outdated) std::erase(facts, fact);
+            for (const StoreFact& fact : doubts) facts.put(fact);
         });
     std::u16string name;
     std::uint64_t next = 0;
-    if (earlier.empty() && server_->moment(name, next).ok() &&
-        known.isEarlier(nameOfSeen(name, folder), next))
-        nlPrintf(17504, folder);
+    if (!doubts.empty() || server_->moment(name, next).failed()) return;
+    const StoreFact now = seen.progress(name, next);
+    if (known.isEarlier(now.about, now.number)) nlPrintf(17504, folder);
 }
 
 // A session is just ending, and must not fail for want of a note.
@@ -566,13 +568,11 @@ void Client::noteMoment() try {
     std::u16string name;
     std::uint64_t next = 0;
     const Rc found = server_->moment(name, next);
-    const std::vector<FoundNote> notes = knownNotes();
-    const std::string store = StoresOfHome::identityOf(folder);
+    const auto notes = knownNotes();
+    const SeenNotes seen(folder);
     (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
-        if (found.ok()) facts.put({store, "seen", nameOfSeen(name, folder), next});
-        for (const FoundNote& one : notes)  // an earlier one is told until somebody says that it was he
-            if (const std::string its = nameOfSeen(one, folder); !facts.isEarlier(its, one.note.runs))
-                facts.put({store, "seen", its, one.note.runs});
+        if (found.ok()) facts.put(seen.progress(name, next));
+        if (notes) seen.remember(facts, *notes);
     });
 } catch (const std::system_error&) {  // it can't be read now
 }
@@ -604,7 +604,8 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
     std::vector<FoundNote> found;
     if (!server_ || isCompared_ || keys.empty() || server_->notes(keys, CompareStates::yes, found).failed())
         return;
-    isCompared_ = !found.empty();  // once for all runs of a command
+    // Once for all runs of a command.
+    isCompared_ = std::ranges::any_of(found, [](const FoundNote& one) { return one.note.has_value(); });
     if (std::ranges::any_of(
             found, [&](const FoundNote& one) { return one.isChanged && fileSpaces.contains(one.fileSpace); }))
         nlPrintf(24576, typedPathOf(optGetCurrentOptions()->storage));

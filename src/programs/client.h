@@ -92,7 +92,7 @@ private:
     void noteMoment();
     std::vector<Secret> keptKeys();
     void forgetStates(SessionObject& session) const;
-    std::vector<FoundNote> knownNotes(CompareStates compare = CompareStates::no);
+    std::optional<std::vector<FoundNote>> knownNotes(CompareStates compare = CompareStates::no);
     void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) override;
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);

@@ -25,7 +25,6 @@
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "storage/sealed_states.h"
 
 namespace zar {
 namespace {
@@ -192,14 +191,6 @@ std::string KnownStores::beginAnewText(const std::string& folder) const {
 std::string KnownStores::forgetCommand(const std::string& pattern) const {
     (void)stores_.change([](StoreFacts&) {});  // an earlier version's notes stand there from now on
     return "sed -i " + forShell(pattern) + ' ' + forShell(stores_.file());
-}
-
-std::string nameOfSeen(std::u16string_view store, const std::string& folder) {
-    return toUtf8(store) + '@' + std::to_string(std::hash<std::string>()(folder));
-}
-
-std::string nameOfSeen(const FoundNote& found, const std::string& folder) {
-    return nameOfSeen(toUtf16(std::to_string(found.note.number)), folder);
 }
 
 std::string KnownStores::sharedText(const std::string& folder) {

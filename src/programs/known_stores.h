@@ -59,10 +59,4 @@ private:
     const StoresOfHome stores_;
 };
 
-// By which it is noted how far a store, or a sealed note in it, had come. A copy in another folder goes its
-// own way.
-std::string nameOfSeen(std::u16string_view store, const std::string& folder);
-struct FoundNote;
-std::string nameOfSeen(const FoundNote& found, const std::string& folder);
-
 }  // namespace zar

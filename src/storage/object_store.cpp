@@ -147,10 +147,16 @@ Rc ObjectStore::openCatalogue() {
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 
-// In `turns`, behind the places of write_turns.cpp. What this process has there before is given up.
-static bool lockChanges(const FileHandle& turns, DWORD how) {
+// In `turns`, behind the places of write_turns.cpp.
+static void unlockChanges(const FileHandle& turns) {
     OVERLAPPED place{0, 4};
     (void)UnlockFileEx(turns.get(), 0, 1, 0, &place);
+}
+
+// What this process has there before is given up.
+static bool lockChanges(const FileHandle& turns, DWORD how) {
+    unlockChanges(turns);
+    OVERLAPPED place{0, 4};
     return LockFileEx(turns.get(), how, 0, 1, 0, &place);
 }
 
@@ -162,6 +168,10 @@ bool ObjectStore::isLastToChange() {
     if (lockChanges(turns_, LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY)) return true;
     shareChanges();
     return false;
+}
+
+void ObjectStore::leaveChanges() {
+    unlockChanges(turns_);
 }
 
 // What a deletion writes before it gives room back grows with the catalogue. Less is better than nothing

@@ -42,6 +42,8 @@ public:
     void shareChanges();
     // Whether no other process may. If so, none begins until shareChanges is called again.
     bool isLastToChange();
+    // This one no longer may.
+    void leaveChanges();
     // Others may fill the disk to its last byte: what then goes first is this, so that something can be
     // removed.
     void keepReserve() const;

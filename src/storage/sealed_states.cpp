@@ -16,20 +16,19 @@ namespace {
 
 constexpr std::int64_t mostNumbers = 40'000;  // of versions: these take 20 ms
 
-struct NotedFileSpace {
+struct ServedFileSpace {
     std::uint32_t id = 0;
     std::u16string node, name;
     std::vector<std::uint8_t> info;
     NotePlace place() const { return {node, name}; }
 };
 
-Rc findNoted(ObjectCatalogue& catalogue, std::vector<NotedFileSpace>& found) {
+Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& found) {
     SqlRows rows = catalogue.sql().query(
         "SELECT f.id, n.name, f.name, f.info FROM fileSpaces f JOIN nodes n ON n.id = f.node ORDER BY f.id");
     while (rows.next())
-        if (hasNote(rows.bytes(3)))
-            found.push_back({rows.number<std::uint32_t>(0), toUtf16(rows.text(1)), nameText(rows.bytes(2)),
-                             copied(rows.bytes(3))});
+        found.push_back({rows.number<std::uint32_t>(0), toUtf16(rows.text(1)), nameText(rows.bytes(2)),
+                         copied(rows.bytes(3))});
     return rows.result();
 }
 
@@ -99,49 +98,48 @@ private:
 Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, CompareStates compare,
              std::vector<FoundNote>& found) {
     const SqlMoment moment(catalogue.sql());  // somebody may begin to change something
-    std::vector<NotedFileSpace> noted;
-    if (const Rc rc = findNoted(catalogue, noted); rc.failed()) return rc;
+    std::vector<ServedFileSpace> served;
+    if (const Rc rc = findFileSpaces(catalogue, served); rc.failed()) return rc;
     States states;
     std::map<std::uint32_t, std::size_t> compared;  // places in `found`
-    for (const NotedFileSpace& one : noted) {
+    for (ServedFileSpace& one : served) {
         std::optional<SealedNote> note = openNote(one.info, one.place(), amongKeys(keys));
-        if (!note) continue;
-        if (compare == CompareStates::yes && note->state != 0) {
+        if (compare == CompareStates::yes && note && note->state != 0) {
             states.add(one.id);
             compared.emplace(one.id, found.size());
         }
-        found.push_back({one.id, std::move(*note)});
+        found.push_back({one.id, std::move(one.node), std::move(one.name), std::move(note)});
     }
     if (const Rc rc = states.find(catalogue.sql()); rc.failed()) return rc;
     for (const auto& [fileSpace, place] : compared) {
         std::uint64_t state = 0;
         if (const Rc rc = states.take(fileSpace, state); rc.failed()) return rc;
-        found[place].isChanged = state != found[place].note.state;
+        found[place].isChanged = state != found[place].note->state;
     }
     return {};
 }
 
 Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewStates how) {
-    std::vector<NotedFileSpace> noted;
+    std::vector<ServedFileSpace> noted;
     const FindSealingKey find = amongKeys(keys);
     Rc asked;
     if (how == NewStates::asTheyAre &&
         catalogue.sql().value(asked, "SELECT value FROM facts WHERE name = 'nextVersion'") > mostNumbers)
         how = NewStates::unknown;
     if (asked.failed()) return asked;
-    if (const Rc rc = findNoted(catalogue, noted); rc.failed()) return rc;
-    std::erase_if(noted, [&](const NotedFileSpace& one) {
+    if (const Rc rc = findFileSpaces(catalogue, noted); rc.failed()) return rc;
+    std::erase_if(noted, [&](const ServedFileSpace& one) {
         const std::optional<SealedNote> note = openNote(one.info, one.place(), find);
         return !note || (how == NewStates::unknown && note->state == 0);
     });
     if (noted.empty()) return {};
     States states;
     if (how == NewStates::asTheyAre)
-        for (const NotedFileSpace& one : noted) states.add(one.id);
+        for (const ServedFileSpace& one : noted) states.add(one.id);
     if (const Rc rc = states.find(catalogue.sql()); rc.failed()) return rc;
     SqlTransaction transaction(catalogue.sql());
     Rc rc = transaction.begun();
-    for (NotedFileSpace& one : noted) {
+    for (ServedFileSpace& one : noted) {
         std::uint64_t state = 0;
         const std::vector<std::uint8_t> before = one.info;
         if (rc.ok() && how == NewStates::asTheyAre) rc = states.take(one.id, state);

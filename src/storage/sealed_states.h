@@ -3,11 +3,12 @@
 // each by itself is as its owner has sent it.
 //
 // Who is about to change something takes the states out of the notes, and the last one who has done so puts
-// the new ones in. Killed meanwhile, nothing is known until then, and nobody is accused. Nor is anything known
-// of a store with many versions: to look at all of them would take longer than most backups.
+// the new ones in. Killed meanwhile, nothing is known until then, and nobody is accused. Nor is anything
+// known of a store with many versions: to look at all of them would take longer than most backups.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,11 +21,12 @@ namespace zar {
 
 struct FoundNote {
     std::uint32_t fileSpace = 0;
-    SealedNote note;
-    bool isChanged = false;  // somebody without the key has changed something
+    std::u16string node, name;       // of the file space
+    std::optional<SealedNote> note;  // that one of the keys opens: nobody else can have written it
+    bool isChanged = false;          // somebody without the key has changed something
 };
 
-// Those that the keys open: nobody else can have written them.
+// Of all file spaces.
 enum class CompareStates : bool { no, yes };
 Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, CompareStates compare,
              std::vector<FoundNote>& found);

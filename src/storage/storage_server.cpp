@@ -45,9 +45,29 @@ struct StorageServer::State {
             std::lock_guard lock(mutex);
             watching = watch;
         }
+        const Line line(client.inProcess() ? nullptr : this);
         ClientSession session(client, store, restores, settings, std::move(watching));
         session.serve();
     }
+    // Who is not of this process may change something until he goes: see sealed_states.h.
+    class Line {
+    public:
+        explicit Line(State* state) : state_(state) {
+            if (!state_) return;
+            const std::lock_guard lock(state_->linesMutex);
+            if (state_->lines++ == 0) state_->store.shareChanges();
+        }
+        ~Line() {
+            if (!state_) return;
+            const std::lock_guard lock(state_->linesMutex);
+            if (--state_->lines == 0) state_->store.leaveChanges();
+        }
+        Line(const Line&) = delete;
+        Line& operator=(const Line&) = delete;
+
+    private:
+        State* const state_;
+    };
 
     // From now on clients are served, and the store is cleaned up.
     Rc serveOver(const ListenInfo& info) {
@@ -91,6 +111,8 @@ struct StorageServer::State {
     StreamedRestores restores;
     SettingsInForce settings;
     Watch watch;
+    std::mutex linesMutex;  // guards the next one
+    std::size_t lines = 0;
     std::vector<std::unique_ptr<AcceptorObj>> acceptors;
     ManagedThread maintenance;
     std::uint16_t port = 0;
@@ -239,9 +261,17 @@ Rc StorageServer::notes(const std::vector<Secret>& keys, CompareStates compare,
 Rc StorageServer::beginChanges(const std::vector<Secret>& keys) {
     if (const Rc rc = state_->store.open(); rc.failed()) return rc;
     state_->store.shareChanges();
-    CataloguePool::Lease catalogue;
-    const Rc rc = state_->store.catalogues.borrow(catalogue);
-    return rc.ok() ? putStates(*catalogue, keys, NewStates::unknown) : rc;
+    const auto forget = [&] {
+        CataloguePool::Lease catalogue;
+        const Rc rc = state_->store.catalogues.borrow(catalogue);
+        return rc.ok() ? putStates(*catalogue, keys, NewStates::unknown) : rc;
+    };
+    Rc rc = forget();
+    if (rc != rc::diskFull) return rc;
+    // People delete something then, which would look like somebody else's change.
+    while (rc == rc::diskFull && state_->store.giveUpCatalogueCopy()) rc = forget();
+    state_->store.keepReserve();
+    return rc;
 }
 
 Rc StorageServer::endChanges(const std::vector<Secret>& keys) {

@@ -23,6 +23,7 @@
 #include "programs/console.h"
 #include "programs/known_stores.h"
 #include "programs/run_output.h"
+#include "programs/seen_notes.h"
 #include "programs/shown_names.h"
 #include "reduction/key_ring.h"
 #include "settings/client_options.h"
@@ -40,7 +41,7 @@ void endWithAtLeast(std::int32_t status) {
         highest->overrideMaxRCs(status);
 }
 
-Rc repair(StorageServer& server, Console& console, const std::string& folder) {
+Rc repair(StorageServer& server, Console& console, const std::string& folder, bool& isAnew) {
     StoreRepair repair;
     const Rc rc = server.repair(repair);
     if (rc == rc::fileInUse)
@@ -48,7 +49,8 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder) {
     else if (rc == rc::notFound)
         console.fail(missingKeyText);
     if (rc.failed()) return rc;
-    if (!repair.wasSound)
+    isAnew = !repair.wasSound;
+    if (isAnew)
         console.say(repair.fromCopy
                         ? "The catalogue was damaged or missing. Its copy took its place."
                         : "The catalogue was damaged or missing. It was made anew from the data.");
@@ -87,7 +89,21 @@ std::vector<Secret> knownKeys(StorageServer& server) {
     return keys;
 }
 
-Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode) {
+// A person has had the catalogue made anew: from now on counts what it has.
+void believeCatalogue(StorageServer& server, const SeenNotes& seen) {
+    const std::vector<Secret> keys = knownKeys(server);
+    (void)server.beginChanges(keys);
+    (void)server.endChanges(keys);
+    std::vector<FoundNote> notes;
+    if (keys.empty() || server.notes(keys, CompareStates::no, notes).failed()) return;
+    (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
+        seen.forget(facts);
+        seen.remember(facts, notes);
+    });
+}
+
+Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode,
+           bool isAnew) {
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     StoreCheck check;
@@ -119,6 +135,9 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         console.fail("Other backups have taken the place of those in " + folder +
                      " meanwhile. Type the command again to check these.");
     if (rc.failed()) return rc;
+    if (quick && isAnew) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
+    const SeenNotes seen(folder);
+    check.isEarlier = !seen.doubts(known, check.notes).empty();
     if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
     if (check.unopened != 0 && wantedDetail() != Detail::quiet)
         console.say(formatNarrow(
@@ -134,18 +153,18 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "again.");
         endWithAtLeast(4);
     }
-    if (std::ranges::any_of(check.notes, [&](const FoundNote& one) {
-            return known.isEarlier(nameOfSeen(one, folder), one.note.runs);
-        }))
-        nlPrintf(24575, folder,
-                 KnownStores(homeDirectory()).forgetCommand('/' + nameOfSeen(u"", folder) + "$/d"));
-    if (check.isChanged()) {
+    if (isAnew) {
+        if (check.isEarlier) nlPrintf(24579);
+        believeCatalogue(server, seen);
+    } else if (check.isChanged()) {
         console.say(
             "Somebody without the key has changed these backups since they were left: files may be there in "
             "an "
             "older version than their newest, be missing, or not be yours. 'zarc incremental FOLDER' sends "
             "again what differs from your own.");
         endWithAtLeast(4);
+    } else if (check.isEarlier) {
+        nlPrintf(24575, folder, seen.confirmation(homeDirectory()));
     }
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
@@ -204,10 +223,11 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     }
     StorageServer server(folder);
     console.noteStore(shown);
+    bool isAnew = false;
     if (repairs)
-        if (const Rc rc = repair(server, console, shown); rc.failed()) return rc;
+        if (const Rc rc = repair(server, console, shown, isAnew); rc.failed()) return rc;
     if (!line.options.has(u"QUICK")) checkRecoveryClients(console, folder);
-    return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty());
+    return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty(), isAnew);
 }
 
 }  // namespace zar

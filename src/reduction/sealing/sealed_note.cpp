@@ -18,7 +18,7 @@ namespace zar {
 namespace {
 
 constexpr std::size_t mostInfo = 512;  // that servers keep
-constexpr std::size_t firstLine = 12;
+constexpr std::size_t runsAt = 8, firstLine = 12;
 
 std::uint64_t nameOfNotes() {
     return shortDigestOf("note");
@@ -132,6 +132,11 @@ Rc sealState(std::uint64_t state, const NotePlace& place, const FindSealingKey& 
     if (!header) return rc::notFound;
     if (const Rc rc = find(*header, key); rc.failed()) return rc;
     if (const Rc rc = open(info, key, plain); rc.failed()) return rc;
+    if (plain.size() < firstLine) return rc::sealBroken;
+    if (header->names.mark != 0) {
+        const std::span<std::uint8_t> runs = std::span(plain).subspan(runsAt, firstLine - runsAt);
+        ByteWriter(runs).u32(ByteReader(runs).u32() + 1);
+    }
     return seal({.salt = header->salt, .names = {nameOfNotes(), state, digestOf(place)}}, key, plain, info);
 }
 

@@ -13,7 +13,8 @@
 // was there tells. Records without it are as they always were.
 //
 // The state is a digest of what exists in the file space (storage/sealed_states.h), written by who has
-// changed something when nobody does so any more; 0 as long as somebody may.
+// changed something when nobody does so any more; 0 as long as somebody may. Taking it out counts as a run:
+// else a note of such a moment could take the place of the one with the state.
 #pragma once
 
 #include <cstdint>
@@ -35,6 +36,9 @@ struct SealedNote {
     std::uint32_t runs = 0;
     std::u16string lines;
     std::uint64_t state = 0;  // 0: unknown
+
+    // Each note of a file space has come further than those before it.
+    std::uint64_t progress() const { return std::uint64_t{runs} * 2 + (state != 0); }
 };
 
 // Where it belongs: that of another computer with the same key says nothing here.

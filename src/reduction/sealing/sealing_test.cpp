@@ -274,11 +274,16 @@ TEST(SealedNote, isOpenedByItsKeyAlone) {
     EXPECT_EQ(sealNote({.number = 1, .runs = 1, .lines = std::u16string(1, u'+') + randomLetters(400)}, place,
                        own.back(), cheap, info),
               rc::nameTooLong);
-    ASSERT_EQ(sealState(7, place, amongKeys(own), info), Rc());
-    const auto later = openNote(info, place, amongKeys(own));
-    ASSERT_TRUE(later);
-    EXPECT_EQ(later->state, 7u);
-    EXPECT_EQ(later->lines, note.lines);
+    std::uint64_t before = opened->progress();
+    for (const std::uint64_t state : {0u, 7u, 8u}) {
+        ASSERT_EQ(sealState(state, place, amongKeys(own), info), Rc());
+        const auto later = openNote(info, place, amongKeys(own));
+        ASSERT_TRUE(later);
+        EXPECT_EQ(later->state, state);
+        EXPECT_EQ(later->lines, note.lines);
+        EXPECT_GT(later->progress(), before) << "no earlier note can take its place";
+        before = later->progress();
+    }
 }
 
 TEST(KeyText, isTheSameFromEveryTerminal) {

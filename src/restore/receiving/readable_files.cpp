@@ -1,5 +1,6 @@
 #include "restore/receiving/readable_files.h"
 
+#include <optional>
 #include <utility>
 
 #include "base/current.h"
@@ -33,7 +34,11 @@ void ReadableFiles::add(const restListEntry& file) {
 }
 
 void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node) {
-    if (!notes_.contains(fileSpace) && StriCmp(node, node_) == 0) isNoteLost_ = true;
+    if (StriCmp(node, node_) != 0) return;
+    if (!notes_.contains(fileSpace)) isNoteLost_ = true;
+    const std::lock_guard lock(mutex_);
+    std::vector<std::u16string>& files = files_[fileSpace];
+    if (files.empty() || !files.front().empty()) files.emplace(files.begin());
 }
 
 void ReadableFiles::tell(keyRingObj ring) {
@@ -45,10 +50,16 @@ void ReadableFiles::tell(keyRingObj ring) {
     for (Secret key = ring.keyGetKeyFromRing(); !key.empty(); key = ring.keyGetKeyFromRing())
         keys.push_back(std::move(key));
     std::size_t readable = 0, unsure = 0;
-    for (const auto& [fileSpace, names] : files_) {
-        const Note& from = notes_[fileSpace];
-        const std::optional<SealedNote> note = openNote(from.info, {node_, from.fileSpace}, amongKeys(keys));
+    bool isNoteClosed = false;
+    for (auto& [fileSpace, names] : files_) {
+        const bool hasSealed = !names.empty() && names.front().empty();
+        if (hasSealed) names.erase(names.begin());
+        const auto from = notes_.find(fileSpace);
+        if (from == notes_.end()) continue;  // which was told
+        const std::optional<SealedNote> note =
+            openNote(from->second.info, {node_, from->second.fileSpace}, amongKeys(keys));
         if (!note) {
+            isNoteClosed |= hasSealed;
             unsure += names.size();
             continue;
         }
@@ -58,6 +69,7 @@ void ReadableFiles::tell(keyRingObj ring) {
     }
     if (readable > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(readable - mostNamed));
     if (unsure != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure));
+    if (isNoteClosed) nlPrintf(24578);
     files_.clear();
     std::set<std::uint32_t> fileSpaces;
     for (const auto& each : notes_) fileSpaces.insert(each.first);

@@ -50,7 +50,7 @@ private:
     std::u16string node_;
     std::map<std::uint32_t, Note> notes_;  // by file space; none: nothing is noted
     std::mutex mutex_;
-    std::map<std::uint32_t, std::vector<std::u16string>> files_;
+    std::map<std::uint32_t, std::vector<std::u16string>> files_;  // in front an empty name for sealed ones
     std::size_t count_ = 0;
     std::atomic<bool> isNoteLost_{false};
 };

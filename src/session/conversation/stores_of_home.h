@@ -6,6 +6,8 @@
 //     3b4ce0ce93e61c64 own                     all of it was begun here
 //     3b4ce0ce93e61c64 own ANNA-PC             ... or the backups of this node
 //     3b4ce0ce93e61c64 seen 8 NAME             how far NAME in there had come
+//     3b4ce0ce93e61c64 sealed NAME             NAME in there had a sealed note
+//     3b4ce0ce93e61c64 unsealed NAME           ... and lost it to somebody
 #pragma once
 
 #include <cstdint>

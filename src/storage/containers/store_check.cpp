@@ -58,7 +58,8 @@ public:
         if (rc.ok()) rc = checkDeltas();
         if (rc.ok()) rc = checkTexts();
         if (rc.ok()) rc = checkSets();
-        if (rc.ok()) rc = findNotes(catalogue_, check_.keys, CompareStates::yes, check_.notes);
+        if (rc.ok() && !check_.keys.empty())
+            rc = findNotes(catalogue_, check_.keys, CompareStates::yes, check_.notes);
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
         return rc;
@@ -427,7 +428,7 @@ std::string describe(const DamagedObject& object, bool withNode, const char* wha
 std::string describe(const StoreCheck& result) {
     const std::string what = formatNarrow("%llu versions, %s", result.versions, amountOf(result.bytes));
     if (result.damages != 0) return formatNarrow("%s: %llu damaged.", what, result.damages);
-    if (result.unopened != 0 || result.readable != 0 || result.isChanged())
+    if (result.unopened != 0 || result.readable != 0 || result.isEarlier || result.isChanged())
         return what + ": nothing is damaged.";
     return what + (result.quick ? ": everything is there." : ": everything is as it was stored.");
 }

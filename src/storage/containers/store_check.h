@@ -43,6 +43,7 @@ struct StoreCheck {
     std::uint64_t unopened = 0;  // enciphered with others, or in the older form
     std::vector<FoundNote> notes{};
     bool isNoteLost = false;
+    bool isEarlier = false;  // than somebody has seen it, as he can say
     // By somebody without these keys.
     bool isChanged() const { return isNoteLost || std::ranges::any_of(notes, &FoundNote::isChanged); }
 };
