@@ -1,5 +1,7 @@
 #include "filedata/restore_folders.h"
 
+#include <array>
+#include <cstdint>
 #include <functional>
 #include <utility>
 
@@ -66,6 +68,19 @@ Rc whyNotEntered(DWORD error) {
     }
 }
 
+// Each name of a list comes back by a run of its own, and the next one mostly lies in the same folder: for
+// this that is read once, and not as often as it has files.
+bool wasLastCleared(const Folder& folder) {
+    static std::mutex mutex;
+    static std::array<std::uint64_t, 5> last{};
+    const struct statx& facts = folder.facts();
+    const std::array<std::uint64_t, 5> now{facts.stx_dev_major, facts.stx_dev_minor, facts.stx_ino,
+                                           static_cast<std::uint64_t>(facts.stx_btime.tv_sec),
+                                           facts.stx_btime.tv_nsec};
+    const std::lock_guard guard(mutex);
+    return std::exchange(last, now) == now;
+}
+
 }  // namespace
 
 bool linksLeadNowhere() {
@@ -115,7 +130,8 @@ Rc RestoreFolders::find(View path, const Way& way, FolderPtr& folder) {
     // What a killed restore has left there goes.
     if (rc.failed()) return rc;
     Known& known = known_[keyOf(path)];
-    if (!std::exchange(known.isClear, true) && !known.isNew) removeUnfinishedFiles(folder->nameOf());
+    if (!std::exchange(known.isClear, true) && !known.isNew && !wasLastCleared(*folder))
+        removeUnfinishedFiles(folder->nameOf());
     return rc;
 }
 

@@ -64,7 +64,7 @@ Rc findDestination(const std::u16string& name, bool& isFile) {
     const LinuxPath path(name);
     RawVolume volume;
     const DWORD error = path.error() ? path.error() : volume.open(path.c_str(), RawVolume::Access::read);
-    isFile = error ? !path.view().starts_with("/dev/") : !volume.isDevice();
+    isFile = error ? !isDeviceName(path.view()) : !volume.isDevice();
     return error && !isFile ? rc::volumeMissing : rc::success;
 }
 

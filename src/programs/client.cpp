@@ -9,6 +9,7 @@
 
 #include "backup/walk/known_folders.h"
 #include "base/codes.h"
+#include "base/files/config_lines.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/machine_guid.h"
@@ -31,6 +32,7 @@
 #include "platform/volumes/mounts.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/server_command.h"
+#include "programs/home_reserve.h"
 #include "programs/known_stores.h"
 #include "programs/lost_machine.h"
 #include "programs/seen_notes.h"
@@ -48,6 +50,7 @@
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 #include "session/sign_on/user_id.h"
+#include "session/transport/tcp_connect.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -233,6 +236,29 @@ void tellIdleOptions(Console& console, const std::string& file) {
     if (told != before) (void)replaceFile(windowsPathOf(file), told);
 }
 
+// Somebody with two disks may have a line for each. All go to the last one.
+void tellOtherStores(Console& console) {
+    const Options options = optGetCurrentOptions();
+    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::storage)];
+    ConfigFile file;
+    if (!(setBy & optionSource::file) || (setBy & optionSource::application) ||
+        options->commMethod != CommMethod::tsMem || file.open(options->optionsFilePath).failed())
+        return;
+    std::vector<std::string> places;
+    while (const std::optional<std::u16string_view> text = file.nextLine()) {
+        const auto [name, value] = optSplitLine(*text);
+        const OptionRow* const option = optGetOptionName(name);
+        if (option && option->id == OptionId::storage) places.push_back(toUtf8(value));
+    }
+    if (places.empty()) return;
+    const std::string last = places.back();
+    std::erase(places, last);
+    if (!places.empty())
+        console.say("Of several lines with STORAGE in " + typedPathOf(options->optionsFilePath) +
+                    " only the last one counts. Nothing goes to " + places.front() +
+                    " but with a command of its own: zarc incremental FOLDER -storage=" + places.front());
+}
+
 // Of the cards that have one of their own, whatever they show a network.
 std::vector<std::string> hardwareAddresses() {
     std::vector<std::string> addresses;
@@ -342,6 +368,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         crashReports_.emplace(windowsPathOf(home_));
         if (!borrowedHome_) tellSharedNode();
         if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
+        if (!borrowedHome_) keepHomeReserve(home_);
+        if (storesAtServer(*line.command)) tellOtherStores(console_);
         if (!borrowedHome_ && line.command->words == "incremental" && hasMoved(console_, home_))
             newcomer_.emplace();
     } else if (!engine_.report().messageGiven) {
@@ -740,7 +768,11 @@ Rc Client::signOn(SessionObject& session) {
         !options->verbose || isSet(OptionId::commRestartDuration) || isSet(OptionId::commRestartInterval);
     const bool waits = !own && !onlyReads_ && prompts_.registers != SignOnPrompts::Registers::never &&
                        options->commRestartDuration != 0 && isForNight && !console_.isAttended();
+    const auto begun = std::chrono::steady_clock::now();
     Rc rc = checkSession(session, CheckFor::options);
+    // A line that breaks is opened again, as it is later on. Where nobody answers that takes its time.
+    if (isCommFailure(rc) && !own && !waits && std::chrono::steady_clock::now() - begun < connectLimit)
+        rc = checkSession(session, CheckFor::options);
     // The server may be starting anew, or being updated, in the minute in which all begin.
     if (isCommFailure(rc) && waits) {
         if (options->verbose)

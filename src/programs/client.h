@@ -16,6 +16,7 @@
 
 #include "admin/crash_report.h"
 #include "backup/walk/known_folders.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "engine/engine.h"
 #include "platform/files/home.h"
@@ -72,6 +73,7 @@ private:
     public:
         explicit Watcher(Console& console) : console_(console) {}
         void failed(const std::string& text) override {
+            if (console_.isStoreLost(rc::ioFailure)) return;  // which says more than a file's name
             const std::lock_guard lock(mutex_);
             if (told_.insert(text).second) console_.say(text);
         }

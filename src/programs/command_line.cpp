@@ -192,6 +192,11 @@ public:
         complete(options_.pitDate, u"PITDATE", u"PITTIME", true);
         complete(options_.fromDate, u"FROMDATE", u"FROMTIME", false);
         complete(options_.toDate, u"TODATE", u"TOTIME", true);
+        constexpr CommandSet brings = optionIn::restore | optionIn::restoreImage;
+        if (options_.pitDate && options_.has(u"INACTIVE") && (line_.command->in & brings) != 0)
+            line_.remark += std::string(line_.remark.empty() ? "" : "\n") +
+                            "-inactive changes nothing here: -pitdate brings what there was then, also what "
+                            "was deleted since.";
     }
 
 private:

@@ -21,6 +21,7 @@
 #include "platform/processes/console.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "programs/home_reserve.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "reduction/key_ring.h"
@@ -97,7 +98,10 @@ void Console::complain(std::string_view text) {
     std::fflush(stdout);  // both may go to the same place
     std::string line = withoutControls(text, "\n\t");
     if (!line.ends_with('\n')) line += '\n';
-    psFputs(line, stderr);
+    if (!psFputs(line, stderr) && giveHomeReserve(homeDirectory())) {
+        std::clearerr(stderr);
+        psFputs(line, stderr);
+    }
 }
 
 void Console::remark(std::string_view text) {

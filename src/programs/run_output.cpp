@@ -4,6 +4,7 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "base/files/log_file.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -33,6 +34,8 @@
 
 namespace zar {
 namespace {
+
+constexpr std::size_t enoughNames = 3;  // of files for which no room was left; the log has all
 
 std::string shownTime(double seconds) {
     const auto whole = static_cast<std::uint32_t>(seconds);
@@ -144,6 +147,10 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         console_.complain(formatNarrow("So it is with %s more files in the same folders; %s names them.",
                                        utFormatUInt32(alsoDenied_),
                                        typedPathOf(optGetCurrentOptions()->errorLogName)));
+    if (withoutRoom_.size() > enoughNames)
+        console_.complain(formatNarrow("So it is with %s others; %s names them.",
+                                       utFormatUInt64(withoutRoom_.size() - enoughNames),
+                                       typedPathOf(optGetCurrentOptions()->errorLogName)));
     if (detail_ != Detail::usual) return;
     const TaskletCounters& total = block.total;
     const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve);
@@ -222,9 +229,10 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
         return;
     }
     if (rc == rc::noServerSpace) {  // smaller ones may fit; the run ends where they don't
-        constexpr std::size_t enoughNames = 3;
         if (withoutRoom_.empty()) console_.complain("No room is left for backups " + store_ + ".");
-        if (withoutRoom_.size() < enoughNames && withoutRoom_.insert(path).second && !path.ends_with("/*"))
+        if (!withoutRoom_.insert(path).second) return;
+        (void)errorLogWrite(path + " is not stored: no room was left for it.");
+        if (withoutRoom_.size() <= enoughNames && !path.ends_with("/*"))
             console_.complain(path + " is not stored.");
         return;
     }

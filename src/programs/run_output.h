@@ -60,7 +60,7 @@ private:
     std::set<std::string> told_;         // an object may fail twice, when it is read and when it is entered
     std::uint32_t vanished_ = 0;         // objects that were deleted before they could be read
     std::set<std::string> forced_;       // files whose own protection gave way to a restore
-    std::set<std::string> withoutRoom_;  // the first files for which the server had none
+    std::set<std::string> withoutRoom_;  // files for which the server had none
     std::atomic<bool> stopped_{false};
     std::atomic<std::uint64_t> expected_{0};
     std::uint32_t restored_ = 0;

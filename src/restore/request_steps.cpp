@@ -142,6 +142,7 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
         !spec.srcFileSpec.fileListEntry)
         fmUpperCaseNames(spec.srcFileSpec);
 
+    const std::size_t first = restObj.list.count();
     const Rc rc = kind->buildList(restObj, spec);
     if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     if (!spec.objectsAdded) {
@@ -154,7 +155,7 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
         const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::notOffered;
         if (chosen.failed()) return chosen == Rc(abortReason::noMatch) ? rc::success : chosen;
     }
-    return addLogsOfDatabases(restObj, spec);
+    return addLogsOfDatabases(restObj, spec, first);
 }
 
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {

@@ -318,7 +318,7 @@ void addRecoveryClient(Console& console) {
     const Options options = optGetCurrentOptions();
     const std::string store = typedPathOf(options->storage);
     if (options->commMethod != CommMethod::tsMem || diskOf(store) == diskOf(homeDirectory()) ||
-        !lacksRecoveryClient(options->storage, options->nodeName))
+        !lacksRecoveryClient(options->storage, options->nodeName) || console.isStoreLost(rc::ioFailure))
         return;
     std::u16string folder;
     const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);

@@ -87,7 +87,7 @@ Rc checkPlace(Console& console, const std::string& to) {
     const bool isThere = type != not_found;
     if (!folder.empty() && !psFileExists(windowsPathOf(folder)))
         console.fail("There is no folder " + folder + " for the image.");
-    else if (!isThere && to.starts_with("/dev/"))
+    else if (!isThere && isDeviceName(to))
         console.fail("There is no device " + to + ".");
     else if (type == character || type == fifo || type == socket)
         console.fail(to + " is neither a disk nor a file.");

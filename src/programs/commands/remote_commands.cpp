@@ -17,6 +17,7 @@
 #include "options/codes.h"
 #include "options/table/option_names.h"
 #include "platform/names/path_map.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/agent_words.h"
 #include "programs/command_line.h"
@@ -45,8 +46,10 @@ bool isTyped(OptionId id) {
 
 // What the other machine can't be told would be left out without a word.
 std::string problemWith(const CommandLine& line) {
-    if (isTyped(OptionId::asNodeName))
-        return "-asnodename can't be used with -agent: the backups are those of " + line.agent + ".";
+    for (const OptionId id : {OptionId::asNodeName, OptionId::nodeName})
+        if (isTyped(id))
+            return "-" + asciiLower(toUtf8(optNameOfId(id))) +
+                   " can't be used with -agent: the backups are those of " + line.agent + ".";
     if (const std::string option = line.options.refusedOn(optionBy::agent); !option.empty())
         return "-" + option + " can't be used with -agent.";
     for (const std::string& path : line.operands)

@@ -420,6 +420,7 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
     if (replaced > 0)
         console.say(formatNarrow("%llu files were replaced or are new; what they were lies in %s.", replaced,
                                  typedPathOf(restore.before())));
+    console.say("Files that came since that backup stay, with the rights that they have now.");
     console.say("Start the machine anew, so that all programs see what has changed.");
     tellOfHalfStates(console);
     return rc;

@@ -14,13 +14,13 @@
 
 namespace zar {
 
-Rc addLogsOfDatabases(restoreObj& restObj, restoreSpec& spec) {
+Rc addLogsOfDatabases(restoreObj& restObj, restoreSpec& spec, std::size_t first) {
     const std::u16string_view pattern = spec.srcFileSpec.ll;
     const bool bringsFiles = spec.bringsObjects && !spec.keepDuplicates &&
                              (spec.func == RestoreFunc::restore || spec.func == RestoreFunc::retrieve);
     if (!bringsFiles || pattern == u"\\*") return {};
     std::vector<restListEntry> databases;
-    for (std::size_t i = 0; i < restObj.list.count(); ++i)
+    for (std::size_t i = first; i < restObj.list.count(); ++i)
         if (restListEntry entry = restObj.list.entry(i);
             !entry.ignore && entry.spec == &spec && mayBeDatabase(entry.attrib))
             databases.push_back(std::move(entry));

@@ -294,10 +294,10 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
     if (testFlag(TEST_SSLCERTDNS)) name = testFlagText(TEST_SSLCERTDNS);
     if (!isNumericAddress(name)) SSL_set_tlsext_host_name(ssl, name.c_str());
     if (!connection_->shakeHands(SSL_connect)) {
+        // Without a word of the library's, the server is gone or hangs, whatever it has shown before.
+        if (ERR_peek_error() == 0) return setError(rc::connectionClosed, libraryText());
         const long verdict = SSL_get_verify_result(ssl);
         const Rc problem = certificateProblem(verdict);
-        // Without a word of the library's, the server is gone or hangs.
-        if (problem.ok() && ERR_peek_error() == 0) return setError(rc::connectionClosed, libraryText());
         if (problem.ok()) return setError(rc::tlsFailed, libraryText());
         ERR_clear_error();
         return setError(problem, X509_verify_cert_error_string(verdict));

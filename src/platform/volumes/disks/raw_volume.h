@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/files/descriptor.h"
@@ -14,6 +15,11 @@
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
+
+// Whether a name that leads nowhere is that of a missing device, and not of a new file.
+inline bool isDeviceName(std::string_view path) {
+    return path.starts_with("/dev/") && !path.starts_with("/dev/shm/");
+}
 
 class RawVolume {
 public:
