@@ -360,8 +360,7 @@ Rc DataHandle::takeName() {
 Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
           std::unique_ptr<DataHandle>& out) {
     auto object = std::make_unique<DataHandle>();
-    object->spec = spec;
-    fmResolveVolume(object->spec);
+    object->spec = fmResolved(spec);
     object->name = fmGetFullName(object->spec);
     object->mode = mode;
     if (object->reading()) object->openName = fioOpenName(object->spec);

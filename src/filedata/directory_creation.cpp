@@ -92,9 +92,7 @@ DirectoryFor fioDirectoryFor(const fileSpec_t& spec) {
 
 Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt) {
     if (spec.hl.size() < 2) return {};  // the root of the file space
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
-    const std::u16string path = fmGetPathName(resolved);
+    const std::u16string path = fmGetPathName(fmResolved(spec));
     ZAR_TRACE(TR_FILEOPS, "fioMkDirPath(): Making path %s\n", path);
     std::u16string_view where = path;
     Rc rc;

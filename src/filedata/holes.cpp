@@ -26,10 +26,8 @@ std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
 }
 
 bool isMostlyHoles(const fileSpec_t& spec, std::uint64_t mostData) {
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
     std::vector<SparseRange> data;
-    if (QueryAllocatedRanges(fmGetFullName(resolved), data).failed()) return false;
+    if (QueryAllocatedRanges(fmGetFullName(fmResolved(spec)), data).failed()) return false;
     std::uint64_t size = 0;
     for (const SparseRange& range : data) size += range.length;
     return size <= mostData;

@@ -36,12 +36,6 @@ Rc tryToWrite(const std::u16string& name) {
     return error ? translate(error, u"fioCheckObjAccess(): CreateFile") : Rc();
 }
 
-std::u16string realName(const fileSpec_t& spec) {
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
-    return fmGetRealFullName(resolved);
-}
-
 }  // namespace
 
 bool fioFileExists(std::u16string_view name, DWORD* error) {
@@ -90,9 +84,7 @@ Rc fioCheckObjAccess(std::u16string_view name, FileAccess access) {
 }
 
 Rc fioCheckFileAccess(const fileSpec_t& spec, FileAccess access) {
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
-    const std::u16string name = fmGetFullName(resolved);
+    const std::u16string name = fmGetFullName(fmResolved(spec));
     const Rc rc = fioCheckObjAccess(name, access);
     ZAR_TRACE(TR_FILEOPS, "fioCheckFileAccess(%s): access %d, returning %d.\n", name,
               static_cast<int>(access), rc);
@@ -131,7 +123,7 @@ Rc getVolumeNameForMountPoint(std::u16string_view path, std::u16string& volumePa
 }
 
 Rc fioDelete(const fileSpec_t& file) {
-    const std::u16string name = realName(file);
+    const std::u16string name = fmGetRealFullName(fmResolved(file));
     DWORD error = 0;
     const DWORD attributes = uc_GetFileAttributes(name, error);
     if (error) return TransWin32RC(error, u"fioDelete(): DeleteFile");
@@ -149,7 +141,7 @@ Rc fioDelete(const fileSpec_t& file) {
 }
 
 Rc fioDirDelete(const fileSpec_t& directory) {
-    const std::u16string name = realName(directory);
+    const std::u16string name = fmGetRealFullName(fmResolved(directory));
     DWORD error = 0;
     const DWORD attributes = uc_GetFileAttributes(name, error);
     if (error) return TransWin32RC(error, u"fioDirDelete(): DeleteDirectory");

@@ -13,6 +13,7 @@
 #include "filedata/object_names.h"
 #include "filedata/test_objects.h"
 #include "localdb/codes.h"
+#include "platform/files/folder.h"
 #include "platform/test_files.h"
 #include "system/codes.h"
 #include "system/machine/file_subsystem.h"
@@ -232,6 +233,17 @@ TEST_F(Objects, getTheirAttributesBack) {
     std::copy_n("F~1", 3, backedUp.dep.cAlternateFileName.begin());
     EXPECT_FALSE(fioSetFileShortName(file, &backedUp));  // no file system here has them
     EXPECT_EQ(messages_.rc().get(), 0);
+
+    // Somebody puts another folder in its place, to get them.
+    DWORD error = 0;
+    fileSpec_t held = specOf(u"C:\\d");
+    held.folder = Folder::open(u"C:\\d", Folder::Links::refuse, error);
+    fs::rename(linux("d"), linux("before"));
+    fs::create_directory(linux("d"));
+    directory.dep.ftLastWriteTime += 2;
+    EXPECT_EQ(fioSetDirAttrib(held, directory), rc::success);
+    EXPECT_EQ(attribOfObject(u"C:\\before").dep.ftLastWriteTime, directory.dep.ftLastWriteTime);
+    EXPECT_NE(attribOfObject(u"C:\\d").dep.ftLastWriteTime, directory.dep.ftLastWriteTime);
 }
 
 TEST_F(Objects, tellOfAMissingVolume) {

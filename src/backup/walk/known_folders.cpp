@@ -103,8 +103,7 @@ std::uint64_t KnownFolders::cameAt(const fileSpec_t& place) {
 }
 
 std::uint64_t KnownFolders::lookAt(const fileSpec_t& folder) {
-    fileSpec_t read = folder;
-    fmResolveVolume(read);
+    const fileSpec_t read = fmResolved(folder);
     const std::u16string name = w32AddLongPathPrefix(fmGetPathName(read));
     const zar::Folder* const held = fioHeldFolder(read);
     const std::uint64_t number = held ? directoryNumberOf(*held) : directoryNumberOf(name);

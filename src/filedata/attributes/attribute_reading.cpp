@@ -22,11 +22,6 @@
 namespace zar {
 namespace {
 
-std::u16string fullNameOf(fileSpec_t spec) {
-    fmResolveVolume(spec);
-    return fmGetFullName(spec);
-}
-
 // The test flags FAILEDFILE and FAILEDRC make reading the attributes of some files fail.
 Rc injectedFailure(const fileSpec_t& spec) {
     if (!testFlag(TEST_FAILEDFILE) || !testFlag(TEST_FAILEDRC)) return {};
@@ -73,8 +68,7 @@ Rc lookupFailure(const fileSpec_t& spec, std::u16string_view name, DWORD error) 
 
 Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
     attrib = {};
-    fileSpec_t held = spec;
-    fmResolveVolume(held);
+    fileSpec_t held = fmResolved(spec);
     const std::u16string name = fmGetFullName(held), open = fioOpenName(held);
     ZAR_TRACE(TR_FILEOPS, "fioGetAttrib(%s): Entry.\n", name);
     if (const Rc rc = injectedFailure(spec); rc.failed()) return rc;
@@ -100,8 +94,7 @@ Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
 }
 
 DWORD fioReadEntry(const fileSpec_t& spec, DirectoryEntry& entry) {
-    fileSpec_t held = spec;
-    fmResolveVolume(held);
+    fileSpec_t held = fmResolved(spec);
     return readEntry(w32AddLongPathPrefix(fioOpenName(held)), entry);
 }
 
@@ -114,7 +107,7 @@ bool fioGetAttribByName(std::u16string_view path) {
 }
 
 Rc fioGetLegacyAcl(const fileSpec_t& spec, attrib_t& attrib) {
-    const std::u16string name = fullNameOf(spec);
+    const std::u16string name = fmGetFullName(fmResolved(spec));
     ZAR_TRACE(TR_FILEOPS, "fioGetLegacyAcl(): Enter with file '%s'\n", name);
     LegacySecurityFacts facts;
     const Rc rc = GetFileSecurityInfo(name, facts);

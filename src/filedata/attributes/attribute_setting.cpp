@@ -10,6 +10,7 @@
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/folder.h"
 #include "platform/text/text.h"
 #include "platform/time.h"
 #include "system/paths/path_parsing.h"
@@ -20,12 +21,6 @@ namespace {
 
 constexpr DWORD shareWrites = FILE_SHARE_READ | FILE_SHARE_WRITE;
 constexpr DWORD onObject = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
-
-std::u16string fullName(const fileSpec_t& spec) {
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
-    return fmGetFullName(resolved);
-}
 
 // Makes a read-only file writable for as long as it lives.
 class WriteEnabled {
@@ -50,6 +45,13 @@ private:
     DWORD attributes_;
     bool changed_ = false;
 };
+
+Rc setAttributes(const std::u16string& name, std::uint32_t fileAttributes) {
+    DWORD error = 0;
+    if (uc_SetFileAttributes(name, fileAttributes, error)) return {};
+    ZAR_TRACE(TR_FILEOPS, "fioSetAttrib(%s): SetFileAttributes: RC=%d\n", name, error);
+    return TransWin32RC(error, u"fioSetAttrib(): SetFileAttributes");
+}
 
 bool dateNotReset(const std::u16string& name, std::u16string_view call, DWORD error) {
     static_cast<void>(nlMsgTextLog(1800, name, call, error));
@@ -78,12 +80,7 @@ Rc lastWriteOf(const attrib_t& attrib, FILETIME& time) {
 }
 
 Rc fioSetAttrib(const fileSpec_t& spec, std::uint32_t fileAttributes) {
-    if (fmIsRootName(spec)) return {};
-    const std::u16string name = fullName(spec);
-    DWORD error = 0;
-    if (uc_SetFileAttributes(name, fileAttributes, error)) return {};
-    ZAR_TRACE(TR_FILEOPS, "fioSetAttrib(%s): SetFileAttributes: RC=%d\n", name, error);
-    return TransWin32RC(error, u"fioSetAttrib(): SetFileAttributes");
+    return fmIsRootName(spec) ? Rc() : setAttributes(fmGetFullName(fmResolved(spec)), fileAttributes);
 }
 
 Rc fioSetNormalAttrib(const fileSpec_t& spec) {
@@ -94,9 +91,10 @@ Rc fioSetDirAttrib(const fileSpec_t& spec, const attrib_t& attrib) {
     if (fmIsRootName(spec)) return {};
     FILETIME lastWrite;
     if (const Rc rc = lastWriteOf(attrib, lastWrite); rc.failed()) return rc;
+    const std::u16string name = spec.folder ? spec.folder->nameOf() : fmGetFullName(fmResolved(spec));
     {
         HANDLE opened = INVALID_HANDLE_VALUE;
-        if (const DWORD error = getDirectoryHandle(fullName(spec), opened))
+        if (const DWORD error = getDirectoryHandle(name, opened))
             return TransWin32RC(error, u"fioSetDirAttrib(): getDirectoryHandle()");
         const FileHandle directory(opened);
         const FILETIME creation = fileTime(attrib.dep.ftCreationTime),
@@ -104,7 +102,7 @@ Rc fioSetDirAttrib(const fileSpec_t& spec, const attrib_t& attrib) {
         if (!SetFileTime(directory.get(), &creation, &lastAccess, &lastWrite))
             return TransWin32RC(GetLastError(), u"fioSetDirAttrib(): SetFileTime");
     }
-    return fioSetAttrib(spec, attrib.dep.dwFileAttributes);
+    return setAttributes(name, attrib.dep.dwFileAttributes);
 }
 
 Rc FIOChgAttrib(const fileSpec_t& spec, const attrib_t& attrib) {
@@ -116,7 +114,7 @@ Rc FIOChgAttrib(const fileSpec_t& spec, const attrib_t& attrib) {
 
 bool fioResetBackupDate(const fileSpec_t& spec, const attrib_t& attrib) {
     if (spec.volAliasInUse || spec.bSnapshotRoot) return true;
-    const std::u16string name = fullName(spec);
+    const std::u16string name = fmGetFullName(fmResolved(spec));
     DWORD error = 0;
     const DWORD attributes = uc_GetFileAttributes(name, error);
     if (error) return dateNotReset(name, u"FindFirstFile", error);
@@ -144,9 +142,7 @@ void fioResetArchiveAttribute(const fileSpec_t& spec, const attrib_t& attrib) {
     if ((spec.objType & systemObjectBits) || directory ||
         !(attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE))
         return;
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
-    const std::u16string name = fmGetRealFullName(resolved);
+    const std::u16string name = fmGetRealFullName(fmResolved(spec));
     // Others may have changed the file's other attributes while it was backed up.
     DWORD error = 0;
     const DWORD now = uc_GetFileAttributes(name, error);
@@ -159,7 +155,7 @@ void fioResetArchiveAttribute(const fileSpec_t& spec, const attrib_t& attrib) {
 bool fioSetFileShortName(const fileSpec_t& spec, const attrib_t* attrib) {
     const std::u16string wanted = attrib ? toUtf16(attrib->dep.cAlternateFileName.data()) : std::u16string();
     if (attrib && (wanted.empty() || !isNtfsLike(attrib->fs))) return false;
-    const std::u16string name = fullName(spec);
+    const std::u16string name = fmGetFullName(fmResolved(spec));
     DWORD error = 0;
     WIN32_FIND_DATAW found;
     const HANDLE search = uc_FindFirstFile(name, found, error);

@@ -16,7 +16,7 @@ Rc lastWriteOf(const attrib_t& attrib, FILETIME& time);
 
 Rc fioSetAttrib(const fileSpec_t& spec, std::uint32_t fileAttributes);
 Rc fioSetNormalAttrib(const fileSpec_t& spec);  // so that it can be replaced
-// A directory's times, then its attributes.
+// A directory's times, then its attributes: of the one that `spec` holds open, where it does.
 Rc fioSetDirAttrib(const fileSpec_t& spec, const attrib_t& attrib);
 // One of the two, as the record says.
 Rc FIOChgAttrib(const fileSpec_t& spec, const attrib_t& attrib);

@@ -92,8 +92,7 @@ std::vector<std::uint8_t> GetDirLevelShareBuffer(const std::u16string& server, c
 }
 
 void readShareFacts(const fileSpec_t& spec, depAttrib_t& dep) {
-    fileSpec_t resolved = spec;
-    fmResolveVolume(resolved);
+    const fileSpec_t resolved = fmResolved(spec);
     const auto size = [](const auto& value) { return static_cast<std::uint32_t>(value.size()); };
     std::vector<std::uint8_t> data;
     if (const std::optional<LocalShare> share = GetFileShareInfo(resolved)) {

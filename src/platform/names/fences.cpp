@@ -17,6 +17,7 @@
 
 #include "platform/errors.h"
 #include "platform/names/guarded_open.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts_of_users.h"
 #include "platform/volumes/places_of_disks.h"
 
@@ -26,10 +27,6 @@ namespace {
 std::atomic<int> standing{0};
 std::shared_mutex mutex;  // guards the next
 std::vector<std::shared_ptr<const Fences::Folder>> all;
-
-bool isIn(std::string_view path, std::string_view folder) {
-    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
-}
 
 constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows what is behind it
 
@@ -307,7 +304,7 @@ std::optional<PlaceToChange> placeInFence(std::string_view path) {
     {
         const std::shared_lock lock(mutex);
         for (const auto& folder : all)
-            if (isIn(path, folder->path) && (!fence || folder->path.size() > fence->path.size()))
+            if (isBelow(path, folder->path) && (!fence || folder->path.size() > fence->path.size()))
                 fence = folder;
     }
     if (!fence) return std::nullopt;

@@ -87,11 +87,7 @@ public:
     }
 
 private:
-    std::u16string name() const {
-        fileSpec_t spec = *file_.spec;
-        fmResolveVolume(spec);
-        return fmGetFullName(spec);
-    }
+    std::u16string name() const { return fmGetFullName(fmResolved(*file_.spec)); }
     bool leadsToTheSame() const {
         ReparsePoint here, there;
         const bool known = GetReparsePoint(name(), here).ok() && GetReparsePoint(place_, there).ok();

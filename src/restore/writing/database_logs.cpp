@@ -28,9 +28,8 @@ namespace {
 
 constexpr std::array<std::u16string_view, 3> ends = {u"-wal", u"-journal", u"-shm"};
 
-std::u16string nameOf(fileSpec_t place) {
-    fmResolveVolume(place);
-    return fmGetFullName(place);
+std::u16string nameOf(const fileSpec_t& place) {
+    return fmGetFullName(fmResolved(place));
 }
 
 SqliteFile kindAt(const std::u16string& name) {

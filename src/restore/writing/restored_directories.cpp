@@ -4,15 +4,19 @@
 #include "filedata/attributes/attribute_setting.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 
 void setDirectoryDate(const restListEntry& entry) {
     if (entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) return;
-    const fileSpec_t directory = getDestFileSpec(entry);
-    if (!entry.spec->fileRun || !entry.spec->fileRun->folders.mayWrite(fmGetFullName(directory))) return;
+    fileSpec_t directory = fmResolved(getDestFileSpec(entry));
+    const std::u16string name = fmGetFullName(directory);
+    RestoreRun* const run = entry.spec->fileRun.get();
+    if (!run || !run->folders.isInside(name) || run->folders.find(name, {}, directory.folder).failed())
+        return;
     if (const Rc rc = fioSetDirAttrib(directory, entry.attrib); rc.failed())
-        ZAR_TRACE(TR_RESTORE, "The date of '%s' could not be set: rc = %d\n", fmGetFullName(directory), rc);
+        ZAR_TRACE(TR_RESTORE, "The date of '%s' could not be set: rc = %d\n", name, rc);
 }
 
 void RestoredDirectories::add(const restListEntry& entry) {

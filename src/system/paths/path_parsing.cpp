@@ -186,6 +186,11 @@ void fmResolveVolume(fileSpec_t& spec) {
     fmApplyFsNameRec(spec, parsed.fs, parsed.record, actsForAnother ? FsName::keep : FsName::replace);
 }
 
+fileSpec_t fmResolved(fileSpec_t spec) {
+    fmResolveVolume(spec);
+    return spec;
+}
+
 void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use) {
     if (use == spec.volAliasInUse) return;
     if (use) fmResolveVolume(spec);

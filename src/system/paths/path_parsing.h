@@ -24,6 +24,7 @@ void takeServerAndShare(std::u16string_view fs, fmFsNameRec& record);
 // Fills volume, server, drive letter and name flags of a record from its file space,
 // unless it has them or needs none.
 void fmResolveVolume(fileSpec_t& spec);
+fileSpec_t fmResolved(fileSpec_t spec);
 
 // Puts the volume alias, a snapshot, in the place of the file space, or takes it away
 // again. The same state twice changes nothing.
