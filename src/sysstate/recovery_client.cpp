@@ -116,7 +116,10 @@ Rc versionOf(const std::vector<Piece>& pieces, std::string& version) {
 }
 
 // Somebody who had the disk may have put other programs there: they are to run as root one day.
+// The loader would also take libraries that lie beside ours.
 bool isWhole(const std::u16string& folder, const std::vector<Piece>& pieces) {
+    std::error_code failed;
+    if (namesIn(typedPathOf(folder), failed).size() != pieces.size() || failed) return false;
     return std::ranges::all_of(pieces, [&](const Piece& piece) {
         const std::u16string copy = folder + u'\\' + piece.name;
         std::uint64_t size = 0;
