@@ -205,10 +205,11 @@ void KeyInput::giveTerminalBack() {
 
 bool KeyInput::waiting() const {
     pollfd input = {STDIN_FILENO, POLLIN, 0};
-    return isTerminal_ && poll(&input, 1, 0) == 1;
+    return isTerminal_ && (ahead_ || poll(&input, 1, 0) == 1);
 }
 
 std::optional<unsigned char> KeyInput::byte() {
+    if (ahead_) return std::exchange(ahead_, std::nullopt);
     unsigned char byte;
     ssize_t count;
     do {
@@ -237,8 +238,11 @@ std::optional<char32_t> KeyInput::nextOrEditKey() {
         return 0;
     }
     std::string character(1, static_cast<char>(*first));
-    for (int more = *first >= 0xF0 ? 3 : *first >= 0xE0 ? 2 : *first >= 0xC0 ? 1 : 0; more > 0; --more)
-        character += static_cast<char>(byte().value_or(0));
+    for (int more = *first >= 0xF0 ? 3 : *first >= 0xE0 ? 2 : *first >= 0xC0 ? 1 : 0; more > 0; --more) {
+        ahead_ = byte();
+        if (!ahead_ || (*ahead_ & 0xC0) != 0x80) return char32_t{*first};  // a terminal with Latin-1
+        character += static_cast<char>(*std::exchange(ahead_, std::nullopt));
+    }
     const std::u16string units = toUtf16(character);
     const bool pair = units.size() == 2 && (units[0] & 0xFC00) == 0xD800;
     return pair ? 0x10000 + ((units[0] - 0xD800u) << 10) + (units[1] - 0xDC00u) : char32_t{units[0]};

@@ -67,6 +67,7 @@ private:
     std::optional<unsigned char> byte();
 
     bool isTerminal_ = false;
+    std::optional<unsigned char> ahead_;  // read, and not of the last letter
 };
 
 }  // namespace zar

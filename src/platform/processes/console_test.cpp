@@ -70,10 +70,10 @@ TEST(Console, keysComeWithoutEcho) {
         }
     };
     readUntil("ready ");
-    const std::string_view typed = "a\x03\xC3\xA9\xF0\x9F\x98\x80q";  // Ctrl-C among them
+    const std::string_view typed = "a\x03\xC3\xA9\xFC.\xF0\x9F\x98\x80q";  // Ctrl-C, and Latin-1
     ASSERT_EQ(write(terminal, typed.data(), typed.size()), static_cast<ssize_t>(typed.size()));
     readUntil("71 ");
-    EXPECT_EQ(seen, "ready 61 3 e9 1f600 71 ");
+    EXPECT_EQ(seen, "ready 61 3 e9 fc 2e 1f600 71 ");
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);

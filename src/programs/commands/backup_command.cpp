@@ -61,6 +61,7 @@
 #include "programs/state_run.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "reduction/sealing/sealed_note.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
@@ -396,7 +397,10 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
     if (enciphers && (before.empty() || before == no || before == how)) {
         ServerCorrTable table;
         const SessionLock lock(session);
-        const bool hasEarlier = table.ctGetTable(session).ok() && table.ctGetCount() > 0;
+        // What another home has enciphered is not readable.
+        const bool hasEarlier =
+            table.ctGetTable(session).ok() &&
+            std::ranges::any_of(table.ctGetItems(), [](const auto& each) { return !hasNote(each->fsInfo); });
         console.say(
             std::string(
                 "INCLUDE.ENCRYPT enciphers what files hold, not their names, dates and sizes, and takes "
