@@ -26,19 +26,22 @@ void ReadableFiles::begin(SessionObject& session) {
 }
 
 void ReadableFiles::add(const restListEntry& file) {
-    if (!notes_.contains(file.fsID)) return;
+    const auto note = notes_.find(file.fsID);
+    if (note == notes_.end()) return;
     std::u16string name = fmGetRealFullName(fmNewFileSpec(file.fs, file.hl, file.ll));
     if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
     const std::lock_guard lock(mutex_);
-    if (count_++ < most) files_[file.fsID].push_back(std::move(name));
+    if (count_++ < most) note->second.readable.push_back(std::move(name));
 }
 
 void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node) {
     if (StriCmp(node, node_) != 0) return;
-    if (!notes_.contains(fileSpace)) isNoteLost_ = true;
+    const auto note = notes_.find(fileSpace);
     const std::lock_guard lock(mutex_);
-    std::vector<std::u16string>& files = files_[fileSpace];
-    if (files.empty() || !files.front().empty()) files.emplace(files.begin());
+    if (note == notes_.end())
+        isNoteLost_ = true;
+    else
+        note->second.hasSealed = true;
 }
 
 void ReadableFiles::tell(keyRingObj ring) {
@@ -51,13 +54,11 @@ void ReadableFiles::tell(keyRingObj ring) {
         keys.push_back(std::move(key));
     std::size_t readable = 0, unsure = 0;
     bool isNoteClosed = false;
-    for (auto& [fileSpace, names] : files_) {
-        const bool hasSealed = !names.empty() && names.front().empty();
-        if (hasSealed) names.erase(names.begin());
-        const auto from = notes_.find(fileSpace);
-        if (from == notes_.end()) continue;  // which was told
-        const std::optional<SealedNote> note =
-            openNote(from->second.info, {node_, from->second.fileSpace}, amongKeys(keys));
+    for (auto& [fileSpace, from] : notes_) {
+        const std::vector<std::u16string> names = std::exchange(from.readable, {});
+        const bool hasSealed = std::exchange(from.hasSealed, false);
+        if (names.empty() && !hasSealed) continue;
+        const std::optional<SealedNote> note = openNote(from.info, {node_, from.fileSpace}, amongKeys(keys));
         if (!note) {
             isNoteClosed |= hasSealed;
             unsure += names.size();
@@ -70,7 +71,6 @@ void ReadableFiles::tell(keyRingObj ring) {
     if (readable > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(readable - mostNamed));
     if (unsure != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure));
     if (isNoteClosed) nlPrintf(24578);
-    files_.clear();
     std::set<std::uint32_t> fileSpaces;
     for (const auto& each : notes_) fileSpaces.insert(each.first);
     if (auto* const backups = current<BackupsAtHand>()) backups->tellIfChanged(keys, fileSpaces);

@@ -45,12 +45,13 @@ private:
     struct Note {
         std::u16string fileSpace;
         std::vector<std::uint8_t> info;
+        std::vector<std::u16string> readable{};  // files that have come back
+        bool hasSealed = false;                  // ... and such that were sealed when it was there
     };
 
     std::u16string node_;
     std::map<std::uint32_t, Note> notes_;  // by file space; none: nothing is noted
-    std::mutex mutex_;
-    std::map<std::uint32_t, std::vector<std::u16string>> files_;  // in front an empty name for sealed ones
+    std::mutex mutex_;                     // guards what the notes say of files
     std::size_t count_ = 0;
     std::atomic<bool> isNoteLost_{false};
 };
