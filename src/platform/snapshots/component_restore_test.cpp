@@ -214,7 +214,7 @@ TEST_F(ComponentRestores, keepWhatWasThereOnADiskOfItsOwn) {
     EXPECT_EQ(machine_.read("db/two"), "work of a week");
     EXPECT_EQ(restore(true), 0u);
     EXPECT_EQ(all(), "db/.before-restore/one=old db/one=new log=new ");
-    EXPECT_EQ(umount(at("db").c_str()), 0);
+    EXPECT_EQ(umount2(at("db").c_str(), MNT_DETACH), 0);
 }
 
 // Half a database may start, and lacks the rest.

@@ -200,7 +200,7 @@ TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
         EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions"), oldObjects);
         EXPECT_EQ(catalogue->sql().run("DELETE FROM versions"), rc::dbCannotOpen);
     }
-    EXPECT_EQ(umount(folder.c_str()), 0);
+    EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
 }
 
 TEST(Catalogue, tellsThatADiskHasNoRoomForItsLog) {
@@ -217,7 +217,7 @@ TEST(Catalogue, tellsThatADiskHasNoRoomForItsLog) {
         EXPECT_EQ(sql.open(path), Rc());
         EXPECT_EQ(sql.run("DELETE FROM classes"), rc::diskFull);
     }
-    EXPECT_EQ(umount(folder.c_str()), 0);
+    EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
 }
 
 // Ends the process after as many steps of SQLite as ZAR_KILL_AFTER says.

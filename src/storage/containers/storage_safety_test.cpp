@@ -412,6 +412,7 @@ TEST(StorageSafety, aContainerIsNoLargerThanItsFile) {
 // --- A full disk ---
 
 // The server's folder is a disk of its own. To be declared before the server, for it goes after it.
+// Whoever looks at all disks at that moment has it open.
 class SmallDisk {
 public:
     SmallDisk(const TestProcess& process, const char* size)
@@ -420,7 +421,7 @@ public:
                    mount("tmpfs", folder.c_str(), "tmpfs", 0, size) == 0) {}
     ~SmallDisk() {
         if (isThere_) {
-            EXPECT_EQ(umount(folder.c_str()), 0);
+            EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
         }
     }
     SmallDisk(const SmallDisk&) = delete;
@@ -752,7 +753,7 @@ TEST(StorageSafety, aStoreIsReadWhereNothingCanBeWritten) {
         EXPECT_EQ(state(), before);
         EXPECT_EQ(client.store(fs, u"\\", u"more", "data"), full ? 11 : 1);
     }
-    EXPECT_EQ(umount(disk.c_str()), 0);
+    EXPECT_EQ(umount2(disk.c_str(), MNT_DETACH), 0);
 }
 
 // --- Hostile clients ---
