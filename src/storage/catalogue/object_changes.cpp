@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "localdb/codes.h"
+#include "storage/catalogue/left_folders.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/codes.h"
 #include "storage/containers/container_file.h"
@@ -70,6 +71,8 @@ Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& 
         directory = sql_.lastRow();
         newDirectory_ = {directory, {}};
     }
+    if (name.repository == Repository::backup)
+        if (rc = LeftFolders(sql_).noteUsed(name, directory); rc.failed()) return rc;
     lastFileSpace_ = name.fileSpace;
     lastRepository_ = name.repository;
     lastPath_.assign(name.hl.begin(), name.hl.end());
@@ -281,6 +284,8 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
     for (Kept& version : versions_)
         if (const Rc rc = end(version); rc.failed()) return rc;
+    if (name.type == ObjType::directory)
+        if (const Rc rc = LeftFolders(sql_).noteEnded(name); rc.failed()) return rc;
     return thin(directory, versions_);
 }
 

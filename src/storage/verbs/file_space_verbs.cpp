@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "session/session.h"
 #include "storage/catalogue/deleted_file_spaces.h"
+#include "storage/catalogue/left_folders.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/change_run.h"
 #include "storage/verbs/client_session.h"
@@ -178,8 +179,12 @@ std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
     }
     Rc rc = run.catalogue.saveFileSpace(record);
     run.objects.description.rows(Told::fileSpaces, record.id);
-    if (rc.ok() && what & (fsUpdate::backupStored | fsUpdate::backupCompleted))
+    if (rc.ok() && what & (fsUpdate::backupStored | fsUpdate::backupCompleted)) {
         rc = run.runsIn(record.id).end(run.now);
+        std::vector<std::uint64_t> folders;
+        if (rc.ok()) rc = LeftFolders(run.catalogue.sql()).bringBack(record.id, folders);
+        for (const std::uint64_t folder : folders) run.objects.tellChanged(folder);
+    }
     if (rc.ok()) *known = std::move(record);
     return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }
