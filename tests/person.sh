@@ -55,6 +55,15 @@ into_ntfs() {
     wait $writer
     return $status
 }
+# Whoever looks at all disks, as root's backups in other tests do, keeps one busy for a moment.
+umount() {
+    local said limit=$((SECONDS + 300))
+    until said=$(command umount "$@" 2>&1); do
+        case $said in *busy*) [ $SECONDS -lt $limit ] && sleep 0.05 && continue ;; esac
+        echo "$said" >&2
+        return 1
+    done
+}
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
 # serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to
