@@ -551,6 +551,19 @@ TEST_F(Restore, doesWithoutAFurtherSession) {
     EXPECT_EQ(machine().read("data/a"), "stored");
 }
 
+// Also in a program that has restored something there before.
+TEST_F(Restore, removesWhatKilledOnesHaveLeft) {
+    machine().write("data/a", "stored");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    for (int times = 2; times > 0; --times) {
+        remove("data/a");
+        machine().write("data/.zar-999999999-1600000000-1", "a part of it");
+        EXPECT_EQ(restore(u"C:\\data\\").rc, Rc()) << engine.shown();
+        EXPECT_EQ(names("data"), "a ");
+        EXPECT_EQ(machine().read("data/a"), "stored");
+    }
+}
+
 TEST_F(Restore, findsAnEmptyFolder) {
     fs::create_directories(machine().linuxPath("data/hollow"));
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());

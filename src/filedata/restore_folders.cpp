@@ -1,7 +1,5 @@
 #include "filedata/restore_folders.h"
 
-#include <array>
-#include <cstdint>
 #include <functional>
 #include <utility>
 
@@ -11,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
+#include "filedata/last_cleared.h"
 #include "localdb/codes.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"
@@ -66,19 +65,6 @@ Rc whyNotEntered(DWORD error) {
         default:
             return TransWin32RC(error, u"Folder");
     }
-}
-
-// Each name of a list comes back by a run of its own, and the next one mostly lies in the same folder: for
-// this that is read once, and not as often as it has files.
-bool wasLastCleared(const Folder& folder) {
-    static std::mutex mutex;
-    static std::array<std::uint64_t, 5> last{};
-    const struct statx& facts = folder.facts();
-    const std::array<std::uint64_t, 5> now{facts.stx_dev_major, facts.stx_dev_minor, facts.stx_ino,
-                                           static_cast<std::uint64_t>(facts.stx_btime.tv_sec),
-                                           facts.stx_btime.tv_nsec};
-    const std::lock_guard guard(mutex);
-    return std::exchange(last, now) == now;
 }
 
 }  // namespace

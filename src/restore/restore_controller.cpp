@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
+#include "filedata/last_cleared.h"
 #include "object/file_names.h"
 #include "restore/receiving/decryption_key.h"
 #include "session/session.h"
@@ -71,6 +72,7 @@ Rc QzcRestoreController::init(const Run& run) {
     shared_.keyRing = newKeyRing(*run.session, options->runAsService ? MayPrompt::no : MayPrompt::yes);
     if (!run.noServer) shared_.globalData->readable.begin(*run.session);
     shared_.controller = this;
+    forgetLastCleared();
 
     maxSessions_ = 1;
     if (sessTestFuncMap(*run.session, ServerFunction::version5_1))
