@@ -44,8 +44,14 @@ pid_t ownerOf(std::string_view name) {
     return parts[1] < firstSecond ? 0 : static_cast<pid_t>(parts[0]);
 }
 
+// Some computers start with a clock that is decades behind.
+long long secondForNames() {
+    const long long now = std::time(nullptr);
+    return now < firstSecond ? now + firstSecond : now;
+}
+
 std::string ownBeginning() {
-    static const std::time_t start = std::time(nullptr);
+    static const long long start = secondForNames();
     return std::string(beginning) + std::to_string(getpid()) + '-' + std::to_string(start) + '-';
 }
 
