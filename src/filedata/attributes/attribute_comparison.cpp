@@ -57,11 +57,13 @@ bool securityChanged(const attrib_t& stored, const attrib_t& found) {
     return sizes || (hasCrc && a.securityCRC != (b.legacySecurityCRC ? b.legacySecurityCRC : b.securityCRC));
 }
 
-// A file that was written anew under several names, as restores do. Disks may change their number: then the
-// upper bits differ, too, and nothing tells one from the other.
-bool isOfOtherFile(std::uint64_t stored, std::uint64_t found) {
+// A file that was written anew under several names, as restores do. In older records the disk may have had
+// another number: then the upper bits differ, too, and nothing tells one from the other.
+bool isOfOtherFile(const attrib_t& stored, const attrib_t& found) {
     constexpr std::uint64_t ofInode = (std::uint64_t{1} << 48) - 1;
-    return stored != found && (stored & found & markOfNames) && ((stored ^ found) & ~ofInode) == 0;
+    const std::uint64_t was = stored.dep.hardLinksHash, is = found.dep.hardLinksHash;
+    return was != is && (was & is & markOfNames) &&
+           (stored.mod >= levelOfDisks || ((was ^ is) & ~ofInode) == 0);
 }
 
 Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRecalled) {
@@ -96,7 +98,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     changes.clusterTime = a.vorrelChangeTime != b.vorrelChangeTime;
     changes.hardLinks = a.hardLinksHash != b.hardLinksHash;
     changes.believed = stored.mod < levelOfInodes && found.flags & ownerCounts;
-    changes.otherNames = isOfOtherFile(a.hardLinksHash, b.hardLinksHash);
+    changes.otherNames = isOfOtherFile(stored, found);
     return changes;
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/test_objects.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -65,14 +66,16 @@ TEST_F(Comparison, seesWhatPeopleDoToFiles) {
 // An earlier day may use the stored version together with names that are gone by now.
 TEST_F(Comparison, leavesTheMarkOfNamesInAnOlderVersion) {
     run("echo text > f && ln f g");
-    const attrib_t before = read(u"C:\\f");
+    attrib_t before = read(u"C:\\f");
     run("ln f h");
     attrib_t now = read(u"C:\\f");
     EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::equal);
     run("cp -p f n && mv n f && ln -f f g");
     now = read(u"C:\\f");
     EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::backup);
-    now.dep.hardLinksHash ^= std::uint64_t{1} << 60;  // the disk has another number
+    now.dep.hardLinksHash ^= std::uint64_t{1} << 60;  // it lies on another disk
+    EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::backup);
+    before.mod = levelOfInodes;  // the same one may have had another number
     EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::update);
 }
 

@@ -73,7 +73,7 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
     if (open.empty()) open = name;
     attrib = {};
     attrib.fs = fsType_.code;
-    attrib.mod = levelOfInodes;
+    attrib.mod = levelOfDisks;
     setSizeAndTimes(entry, attrib);
     const bool directory = entry.attributes & FILE_ATTRIBUTE_DIRECTORY;
     attrib.type = directory ? objectType::directory : objectType::file;

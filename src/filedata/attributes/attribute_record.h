@@ -18,6 +18,8 @@ namespace zar {
 // attrib_t::mod of entries from which on owner and rights are those that the inode had. Before, whoever could
 // write to a file could also write into its backup whose it is.
 inline constexpr std::uint8_t levelOfInodes = 1;
+// From which on a disk has one number wherever it lies: another one in the mark of names is another disk's.
+inline constexpr std::uint8_t levelOfDisks = 2;
 // Of attrib_t::flags, and never sent: the file runs with its owner's rights, or is a link of somebody's.
 inline constexpr std::uint32_t ownerCounts = 0x20000;
 

@@ -12,10 +12,12 @@
 #include <iterator>
 #include <optional>
 
+#include "platform/files/descriptor.h"
 #include "platform/files/file_facts.h"
 #include "platform/files/folder.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
+#include "platform/volumes/volume_identity.h"
 
 namespace zar {
 namespace {
@@ -35,6 +37,14 @@ std::uint64_t numberOf(const struct statfs& system) {
     std::uint64_t number = 0;
     std::memcpy(&number, &system.f_fsid, sizeof number);
     return number;
+}
+
+// Some, as xfs, say on which device they lie, and may lie on another one next time.
+std::uint64_t lastingNumberOf(const char* directory, const struct statfs& system) {
+    const std::uint64_t number = numberOf(system);
+    struct stat facts;
+    if (number == 0 || stat(directory, &facts) != 0 || number != facts.st_dev) return number;
+    return volumeIdentity(Descriptor(open(directory, O_PATH | O_CLOEXEC)).number());
 }
 
 bool identify(const Volume& volume, Identity& identity) {
@@ -119,7 +129,7 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
         if (live.empty() || (errno != ENOENT && errno != ENOTDIR)) return 0;
         live.resize(live.rfind('/'));  // gone since the snapshot
     }
-    return mix(numberOf(system) + 0x9E3779B97F4A7C15);
+    return mix(lastingNumberOf(live.empty() ? "/" : live.c_str(), system) + 0x9E3779B97F4A7C15);
 }
 
 std::uint64_t directoryNumberOf(std::u16string_view directory) {
