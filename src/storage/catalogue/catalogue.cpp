@@ -76,20 +76,6 @@ void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
         for (auto* text : texts) text->resize(std::min(text->size(), leftOfLongText));
 }
 
-// Its views, and triggers that it should not have.
-Rc readPrograms(SqlDatabase& sql, std::map<std::string, std::string>& programs) {
-    SqlRows rows = sql.query("SELECT name, sql FROM sqlite_schema WHERE type IN ('view', 'trigger')");
-    while (rows.next()) programs.emplace(rows.text(0), rows.text(1));
-    return rows.result();
-}
-
-// Whoever has prepared a disk may have put others there, which would run here, also for ever.
-Rc checkPrograms(SqlDatabase& sql, std::int64_t version) {
-    std::map<std::string, std::string> found;
-    if (const Rc rc = readPrograms(sql, found); rc.failed()) return rc;
-    return found == schema::views(version) ? rc::success : rc::dbCorrupt;
-}
-
 }  // namespace
 
 // Made beside and renamed: whoever opens it finds it finished, and of several processes the
@@ -134,7 +120,9 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
         if (rc.failed()) return rc;
         if (application != schema::applicationId || version < 1) return rc::dbCorrupt;
         if (version > schema::top) return rc::dbDownlevel;
-        if (const Rc checked = checkPrograms(sql_, *version); checked.failed()) return checked;
+        // Whoever has prepared a disk may have put a view, a trigger or a rule there that loses what is
+        // written.
+        if (const Rc checked = schema::check(sql_, *version); checked.failed()) return checked;
     }
     if (const Rc set = sql_.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; "
                                     "PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000");

@@ -83,6 +83,11 @@ TEST(Catalogue, runsNothingThatSomebodyElseHasPutThere) {
         "CREATE TRIGGER t AFTER INSERT ON nodes BEGIN DELETE FROM versions; END",
         "DROP VIEW objects; CREATE VIEW objects AS WITH RECURSIVE r(id) AS (SELECT 1 UNION ALL SELECT id + 1 "
         "FROM r) SELECT id FROM r",
+        "CREATE UNIQUE INDEX i ON versions(directory)",
+        "DROP INDEX versionsEnded",
+        // Newer versions of a file would not be stored, and nothing would say so.
+        "DROP TABLE classes; CREATE TABLE classes(number INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE ON "
+        "CONFLICT IGNORE)",
     };
     for (const char* const program : programs) {
         ASSERT_EQ(ObjectCatalogue::create(path), Rc());
@@ -90,6 +95,8 @@ TEST(Catalogue, runsNothingThatSomebodyElseHasPutThere) {
         {
             SqlDatabase sql;
             ASSERT_EQ(sql.open(path), Rc());
+            ASSERT_EQ(sql.execute("ANALYZE"), Rc());
+            ASSERT_EQ(ObjectCatalogue().open(path), Rc());
             ASSERT_EQ(sql.execute(program), Rc());
         }
         EXPECT_EQ(ObjectCatalogue().open(path), rc::dbCorrupt) << program;
@@ -97,18 +104,22 @@ TEST(Catalogue, runsNothingThatSomebodyElseHasPutThere) {
     }
 }
 
-TEST(Catalogue, knowsTheViewsOfEachVersion) {
+// Those of an earlier version may have come up step by step, through other versions of SQLite.
+TEST(Catalogue, knowsWhatEachVersionHas) {
     TestProcess process;
+    process.machine.write("steps.db", "");
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\steps.db"), Rc());
     for (std::int64_t version = 1; version <= schema::top; ++version) {
-        process.machine.write("views.db", "");
-        SqlDatabase sql;
-        ASSERT_EQ(sql.open(u"C:\\views.db"), Rc());
-        ASSERT_EQ(schema::climb(sql, 0, version), Rc());
-        std::map<std::string, std::string> views;
-        SqlRows rows = sql.query("SELECT name, sql FROM sqlite_schema WHERE type = 'view'");
-        while (rows.next()) views.emplace(rows.text(0), rows.text(1));
-        EXPECT_EQ(views, schema::views(version)) << version;
+        ASSERT_EQ(schema::climb(sql, version - 1, version), Rc());
+        EXPECT_EQ(schema::check(sql, version), Rc()) << version;
+        const bool hasNews = version > 1 && *schema::ladder[version - 1] != 0;
+        EXPECT_EQ(schema::check(sql, hasNews ? version - 1 : version), hasNews ? rc::dbCorrupt : rc::success)
+            << version;
     }
+    Sha256Value onTop;
+    ASSERT_EQ(schema::digestOfParts(sql, onTop), Rc());
+    EXPECT_EQ(onTop, schema::partsOnTop) << "a new step: schema.h notes this one";
 }
 
 TEST(Catalogue, anOldOneKeepsEveryVersion) {

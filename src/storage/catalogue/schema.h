@@ -7,10 +7,9 @@
 
 #include <cstdint>
 #include <iterator>
-#include <map>
-#include <string>
 
 #include "base/rc.h"
+#include "reduction/digest.h"
 
 namespace zar {
 
@@ -386,8 +385,17 @@ constexpr std::int64_t top = std::size(ladder);
 // transaction makes them one.
 Rc climb(SqlDatabase& sql, std::int64_t from, std::int64_t until = top);
 
-// The views of a catalogue that stands on a step, by their names, as SQLite keeps them.
-std::map<std::string, std::string> views(std::int64_t version);
+// rc::dbCorrupt unless its tables, indexes and views are those that the steps up to `version` make, and there
+// is nothing else.
+Rc check(SqlDatabase& sql, std::int64_t version);
+
+// Stands for all of them, as SQLite keeps them.
+Rc digestOfParts(SqlDatabase& sql, Sha256Value& digest);
+
+// What that gives on the top step. Without it each command would run the ladder to compare: some 10 ms.
+constexpr Sha256Value partsOnTop = {0x60, 0x08, 0x30, 0xCF, 0x47, 0xBB, 0xD1, 0x9D, 0x12, 0x69, 0x82,
+                                    0x2D, 0x63, 0xE4, 0x75, 0x71, 0xDC, 0x1D, 0x9F, 0x4E, 0xBB, 0x94,
+                                    0xF2, 0xED, 0xA4, 0x7A, 0xCF, 0xF9, 0xDE, 0xC1, 0xCE, 0x72};
 
 }  // namespace schema
 }  // namespace zar

@@ -142,6 +142,11 @@ Rc SqlDatabase::open(std::u16string_view path) {
     return rc;
 }
 
+Rc SqlDatabase::openInMemory() {
+    const int code = connect(":memory:", nullptr);
+    return code == SQLITE_OK ? rc::success : failure(code);
+}
+
 // Some pages at a time, so that a stop need not wait for all of them.
 int SqlDatabase::copyInto(sqlite3* copy) {
     constexpr int pagesTogether = 4096;

@@ -76,6 +76,7 @@ public:
     // An empty file is a new database. Where nothing can be written, it is opened to be read;
     // changes then fail with the reason.
     Rc open(std::u16string_view path);
+    Rc openInMemory();  // a new one
     void close();
     bool isOpen() const { return handle_ != nullptr; }
     bool canWrite() const { return whyReadOnly_.ok(); }
