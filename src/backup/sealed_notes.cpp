@@ -2,12 +2,15 @@
 
 #include <array>
 #include <chrono>
+#include <utility>
 #include <vector>
 
 #include "backup/transactions/consumer_context.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/threads/named_mutex.h"
 #include "filespace/attribute_updates.h"
+#include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
 #include "options/table/option_engine.h"
@@ -18,6 +21,7 @@
 #include "settings/client_options.h"
 #include "settings/data_sealing.h"
 #include "system/paths/file_space_info.h"
+#include "verbs/server_names.h"
 
 namespace zar {
 namespace {
@@ -34,47 +38,98 @@ std::u16string linesOf(const clientOptions& options) {
     return lines;
 }
 
-// What fails here is missed by nobody but who looks for it, and the next run writes it.
-void writeNote(SessionObject& session, const funcSpecInfo& funcSpec) {
+// Also such as have opened older files of this server.
+std::vector<Secret> knownKeys(const SessionObject& session) {
     const Options options = session.options();
-    if (!sealsData(*options) || options->encryptKey == EncryptKey::generate) return;
-    // Done for another computer, which has the key.
-    if (options->encryptKey == EncryptKey::none && !options->asNodeName.empty()) return;
-    const bool isSaved =
-        options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
-    keyRingObj ring({session.attr.names.authorizingNode(), session.attr.serverName},
-                    isSaved ? KeysSaved::yes : KeysSaved::no, MayPrompt::no);
+    const KeysSaved saved = options->passwordAccess != PasswordAccess::generate ? KeysSaved::no
+                            : options->encryptKey == EncryptKey::save           ? KeysSaved::yes
+                            : options->encryptKey == EncryptKey::generate       ? KeysSaved::before
+                                                                                : KeysSaved::no;
+    keyRingObj ring({session.attr.names.authorizingNode(), session.attr.serverName}, saved, MayPrompt::no);
     std::vector<Secret> keys;
     for (Secret key = ring.keyGetKeyFromRing(); !key.empty(); key = ring.keyGetKeyFromRing())
         keys.push_back(std::move(key));
+    return keys;
+}
+
+// What fails here is missed by nobody but who looks for it, and the next run writes it.
+void writeNote(SessionObject& session, std::u16string_view fileSpace) {
+    const Options options = session.options();
+    // Done for another computer, which has the key.
+    if (options->encryptKey == EncryptKey::none && !options->asNodeName.empty()) return;
+    const std::vector<Secret> keys = knownKeys(session);
+    SealedNote note;
+    note.lines = linesOf(*options);
+    // Who seals nothing any more says so where there is a note.
+    const bool seals =
+        !note.lines.empty() && sealsData(*options) && options->encryptKey != EncryptKey::generate;
+    SealingKey key;  // takes its time once, in which others may write notes
     FileSpaceRecord record;
-    if (keys.empty() || fsQueryByName(session, fmGetRealFsName(funcSpec.request.fileSpec), record).failed() ||
-        record.fsInfo.size() < fsInfoSize)
+    if (keys.empty() || (seals && sealingKeyOf(keys.front(), saltForNewData(), key).failed()) ||
+        fsQueryByName(session, fileSpace, record).failed() || record.fsInfo.size() < fsInfoSize ||
+        !(seals || hasNote(record.fsInfo)))
         return;
     const std::u16string& node = session.attr.names.node();
     const NotePlace place{node, record.fsName};
-    SealedNote note;
-    note.lines = linesOf(*options);
-    if (note.lines.empty() && !hasNote(record.fsInfo)) return;
     if (const auto before = openNote(record.fsInfo, place, amongKeys(keys)))
         note.number = before->number, note.runs = before->runs;
     std::array<std::uint8_t, 8> number{};
     if (note.number == 0 && utRand(number).ok()) note.number = ByteReader(number).u64();
     ++note.runs;
     if (sealNote(note, place, keys.front(), saltForNewData(), record.fsInfo).failed()) return;
-    (void)cuFSUpdEnhanced(session, {.fsID = record.fsID,
-                                    .actions = fsUpdate::info,
-                                    .unicode = record.isUnicode(),
-                                    .fsInfo = record.fsInfo});
+    const Rc rc = cuFSUpdEnhanced(session, {.fsID = record.fsID,
+                                            .actions = fsUpdate::info,
+                                            .unicode = record.isUnicode(),
+                                            .fsInfo = record.fsInfo});
+    if (NoteKeeper* const keeper = current<NoteKeeper>(); keeper && rc.ok()) keeper->noted(session, note);
 }
+
+class Turn {  // of two runs that end at once each counts
+public:
+    Turn() : isTaken_(mutex_.init(u"SEALED_NOTES").ok() && mutex_.lock(std::chrono::seconds(10)).ok()) {}
+    ~Turn() {
+        if (isTaken_) (void)mutex_.unlock();
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+private:
+    psMutex mutex_;
+    const bool isTaken_;
+};
 
 }  // namespace
 
 void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
-    psMutex turn;  // of two runs that end at once each counts
-    const bool isTaken = turn.init(u"SEALED_NOTES").ok() && turn.lock(std::chrono::seconds(10)).ok();
-    writeNote(*ctx.session, funcSpec);
-    if (isTaken) (void)turn.unlock();
+    const Turn turn;
+    writeNote(*ctx.session, fmGetRealFsName(funcSpec.request.fileSpec));
+}
+
+void noteBeforeSending(txnConCtx& ctx, const txnSpec& spec) {
+    ServerCorrTable* const table = spec.funcSpec->request.srvCorrTable.get();
+    if (!table || ctx.noNotes) return;
+    // What belongs to others, as members of groups do, may lie in a file space that says nothing of files.
+    const auto fileSpaceWithoutNote = [&](const TxnItem& item) {
+        const bool isSealed = item.encryption.sealed && !item.encryption.transparent;
+        if (!isSealed || hasOtherFsName(item.fileSpec)) return ServerCorrEntryPtr();
+        ServerCorrEntryPtr fileSpace = table->ctFindCorrItem(item.fileSpec.fsID);
+        if (fileSpace && hasNote(fileSpace->fsInfo)) fileSpace.reset();
+        return fileSpace;
+    };
+    for (const TxnItem& item : spec.items) {
+        if (!fileSpaceWithoutNote(item)) continue;
+        const Turn turn;
+        const ServerCorrEntryPtr known = fileSpaceWithoutNote(item);
+        if (!known) continue;  // another session of this run has written it
+        writeNote(*ctx.session, known->fsName);
+        FileSpaceRecord now;
+        const Rc rc = fsQueryByName(*ctx.session, known->fsName, now);
+        ctx.noNotes = rc.failed() || !hasNote(now.fsInfo);
+        if (ctx.noNotes) return;
+        FileSpaceRecord noted = *known;  // with the dates from which this run counts
+        noted.fsInfo = std::move(now.fsInfo);
+        table->ctTakeAnswer(*ctx.session, std::move(noted), true);
+    }
 }
 
 }  // namespace zar

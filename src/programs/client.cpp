@@ -550,16 +550,19 @@ std::vector<Secret> Client::keptKeys() {
     std::u16string name;
     std::uint64_t next = 0;
     (void)server_->moment(name, next);  // a full disk may not tell it
-    if (EncryptKeyStore* const store = current<EncryptKeyStore>())
-        (void)store->readEncryptKeys({optGetCurrentOptions()->nodeName, name}, false, keys);
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (!store) return keys;
+    const KeyOwner owner{optGetCurrentOptions()->nodeName, name};
+    (void)store->readEncryptKeys(owner, false, keys);
+    if (Secret typed; store->readServersKey(owner, typed).ok()) keys.push_back(std::move(typed));
     return keys;
 }
 
 // Without a key nobody can tell.
-std::optional<std::vector<FoundNote>> Client::knownNotes(CompareStates compare) {
+std::optional<std::vector<FoundNote>> Client::knownNotes() {
     std::vector<FoundNote> found;
     const std::vector<Secret> keys = keptKeys();
-    if (keys.empty() || server_->notes(keys, compare, found).failed()) return std::nullopt;
+    if (keys.empty() || server_->notes(keys, CompareStates::no, found).failed()) return std::nullopt;
     return found;
 }
 
@@ -571,21 +574,29 @@ void Client::tellIfEarlier(const std::string& folder) {
     const StoreFacts known = stores.facts();
     const SeenNotes seen(folder);
     std::vector<StoreFact> doubts, outdated;
-    if (const auto found = knownNotes(onlyReads_ ? CompareStates::no : CompareStates::yes)) {
-        doubts = seen.doubts(known, *found);
-        outdated = seen.outdated(known, *found);
+    std::vector<FoundNote> found;
+    const std::vector<Secret> keys = keptKeys();
+    const Rc rc = server_->notes(keys, onlyReads_ ? CompareStates::no : CompareStates::yes, found);
+    if (rc.ok() && !keys.empty()) {
+        doubts = seen.doubts(known, found);
+        outdated = seen.outdated(known, found);
     }
     if (!doubts.empty()) nlPrintf(24575, folder, seen.confirmation(home_));
-    if (!borrowedHome_ && !(doubts.empty() && outdated.empty()))
+    const bool isClosed = !onlyReads_ && std::ranges::any_of(found, &FoundNote::isClosed);
+    if (!borrowedHome_ && (isClosed || !doubts.empty() || !outdated.empty()))
         (void)stores.change([&](StoreFacts& facts) {
             for (const StoreFact& fact : outdated) std::erase(facts, fact);
             for (const StoreFact& fact : doubts) facts.put(fact);
+            if (isClosed) seen.noteClosed(facts, found);
         });
     std::u16string name;
     std::uint64_t next = 0;
     if (!doubts.empty() || server_->moment(name, next).failed()) return;
     const StoreFact now = seen.progress(name, next);
-    if (known.isEarlier(now.about, now.number)) nlPrintf(17504, folder);
+    if (known.isEarlier(now.about, now.number))
+        nlPrintf(17504, folder);
+    else if (seen.isBehindOther(known, now, found))
+        nlPrintf(24537, folder);
 }
 
 // A session is just ending, and must not fail for want of a note.
@@ -600,31 +611,59 @@ void Client::noteMoment() try {
     const SeenNotes seen(folder);
     (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
         if (found.ok()) facts.put(seen.progress(name, next));
-        if (notes) seen.remember(facts, *notes);
+        if (notes)
+            seen.remember(facts, *notes, onlyReads_ ? SeenNotes::Left::asFound : SeenNotes::Left::changed);
     });
 } catch (const std::system_error&) {  // it can't be read now
 }
 
-// A server has no key to say later what there is, and may go on with a folder that this computer has used.
-void Client::forgetStates(SessionObject& session) const {
+// Who has the server's folder can put earlier backups there, too. A server has no key to say later what there
+// is, and may go on with a folder that this computer has used.
+void Client::lookAtNotes(SessionObject& session) const try {
     const SessionLock lock(session);
     EncryptKeyStore* const store = current<EncryptKeyStore>();
-    ServerCorrTable table;
-    if (!store || table.ctGetTable(session).failed()) return;
+    if (!store || session.attr.onFailoverServer) return;  // a replica comes behind
+    const KeyOwner owner{session.attr.names.authorizingNode(), session.attr.serverName};
     const std::u16string& node = session.attr.names.node();
     std::vector<Secret> keys;
+    (void)store->readEncryptKeys(owner, false, keys);
+    if (Secret typed; store->readServersKey(owner, typed).ok()) keys.push_back(std::move(typed));
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();  // first: others may write notes meanwhile
+    ServerCorrTable table;
+    if (keys.empty() || table.ctGetTable(session).failed()) return;
+    std::vector<FoundNote> found;
     for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems()) {
         std::vector<std::uint8_t> info = fileSpace->fsInfo;
-        if (!hasState(info)) continue;
-        if (keys.empty())
-            (void)store->readEncryptKeys({session.attr.names.authorizingNode(), session.attr.serverName},
-                                         false, keys);
-        if (sealState(0, {node, fileSpace->fsName}, amongKeys(keys), info).ok())
+        const NotePlace place{node, fileSpace->fsName};
+        found.push_back({fileSpace->fsID, node, fileSpace->fsName, openNote(info, place, amongKeys(keys))});
+        if (!onlyReads_ && hasState(info) && sealState(0, place, amongKeys(keys), info).ok())
             (void)cuFSUpdEnhanced(session, {.fsID = fileSpace->fsID,
                                             .actions = fsUpdate::info,
                                             .unicode = fileSpace->isUnicode(),
                                             .fsInfo = info});
     }
+    const SeenNotes seen = SeenNotes::ofServer(owner.server);
+    const std::vector<StoreFact> doubts = seen.doubts(known, found);
+    if (doubts.empty()) return;
+    nlPrintf(24575, "the storage of " + toUtf8(optGetCurrentOptions()->tcpServerAddress),
+             seen.confirmation(home_));
+    if (!borrowedHome_)
+        (void)stores.change([&](StoreFacts& facts) {
+            for (const StoreFact& fact : doubts) facts.put(fact);
+        });
+} catch (const std::system_error&) {  // the home can't be read now
+}
+
+// Of those in a folder is noted how the last one leaves them. Of two that write at once the slower one may
+// put back what the other one has just written: the last note alone says nothing.
+void Client::noted(const SessionObject& session, const SealedNote& note) try {
+    if (borrowedHome_ || session.options()->commMethod == CommMethod::tsMem) return;
+    const SeenNotes seen = SeenNotes::ofServer(session.attr.serverName);
+    SealedNote before = note;
+    --before.runs;
+    (void)StoresOfHome(home_).change([&](StoreFacts& facts) { seen.remember(facts, before); });
+} catch (const std::system_error&) {  // the home can't be read now
 }
 
 void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) {
@@ -634,9 +673,17 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
         return;
     // Once for all runs of a command.
     isCompared_ = std::ranges::any_of(found, [](const FoundNote& one) { return one.note.has_value(); });
-    if (std::ranges::any_of(
-            found, [&](const FoundNote& one) { return one.isChanged && fileSpaces.contains(one.fileSpace); }))
-        nlPrintf(24576, typedPathOf(optGetCurrentOptions()->storage));
+    std::erase_if(
+        found, [&](const FoundNote& one) { return !one.isChanged || !fileSpaces.contains(one.fileSpace); });
+    if (found.empty()) return;
+    const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
+    const SeenNotes seen(folder);
+    const StoreFacts known = StoresOfHome(home_).facts();
+    const bool isOwnDoing = std::ranges::all_of(found, [&](auto& one) { return seen.wasClosed(known, one); });
+    if (isOwnDoing)
+        nlPrintf(24538, folder);
+    else
+        nlPrintf(24576, folder);
 }
 
 void Client::believeAll() {
@@ -780,7 +827,7 @@ Rc Client::signOn(SessionObject& session) {
         if (const Rc later = CheckSession2(session); later != rc::noRestart) rc = later;
         if (rc.ok()) rc = checkSession(session, CheckFor::options);
     }
-    if (rc.ok() && !own && !onlyReads_) forgetStates(session);
+    if (rc.ok() && !own) lookAtNotes(session);
     if (rc.ok() && !own && !onlyReads_)  // a note for people: nothing depends on it
         (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
     return rc;

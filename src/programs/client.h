@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "admin/crash_report.h"
+#include "backup/sealed_notes.h"
 #include "backup/walk/known_folders.h"
 #include "base/codes.h"
 #include "base/current.h"
@@ -37,7 +38,7 @@ inline bool isKeptByServer(const SetVolumes& set) {
     return set.name.find(u'\\') == std::u16string::npos;
 }
 
-class Client : BackupsAtHand {
+class Client : BackupsAtHand, NoteKeeper {
 public:
     explicit Client(Console& console) : console_(console), prompts_(console) {}
     ~Client();
@@ -93,8 +94,9 @@ private:
     void tellIfEarlier(const std::string& folder);
     void noteMoment();
     std::vector<Secret> keptKeys();
-    void forgetStates(SessionObject& session) const;
-    std::optional<std::vector<FoundNote>> knownNotes(CompareStates compare = CompareStates::no);
+    void lookAtNotes(SessionObject& session) const;
+    void noted(const SessionObject& session, const SealedNote& note) override;
+    std::optional<std::vector<FoundNote>> knownNotes();
     void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) override;
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
@@ -128,6 +130,7 @@ private:
     Watcher watcher_{console_};
     const Present<DiskWatcher> watcherPresent_{watcher_};
     const Present<BackupsAtHand> atHand_{*this};
+    const Present<NoteKeeper> keeper_{*this};
     std::mutex storeMutex_;  // guards the next four
     std::optional<StorageServer> server_;
     bool isCompared_ = false;  // with its sealed notes

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <functional>
+#include <utility>
 
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
+#include "platform/volumes/volume_identity.h"
 #include "programs/known_stores.h"
 #include "reduction/digest.h"
 #include "settings/client_options.h"
@@ -14,7 +16,7 @@
 namespace zar {
 namespace {
 
-constexpr const char *hadNote = "sealed", *lostNote = "unsealed";
+constexpr const char *hadNote = "sealed", *lostNote = "unsealed", *closedNote = "closed";
 
 bool has(const StoreFacts& facts, const StoreFact& fact) {
     return std::ranges::find(facts, fact) != facts.end();
@@ -22,14 +24,38 @@ bool has(const StoreFacts& facts, const StoreFact& fact) {
 
 }  // namespace
 
-SeenNotes::SeenNotes(const std::string& folder) : folder_(folder), store_(StoresOfHome::identityOf(folder)) {}
+SeenNotes::SeenNotes(const std::string& place, std::string store, std::uint64_t volume)
+    : folder_('@' + std::to_string(std::hash<std::string>()(place))),
+      store_(std::move(store)),
+      disk_(volume == 0 ? "" : '.' + std::to_string(volume)) {}
+
+SeenNotes::SeenNotes(const std::string& folder)
+    : SeenNotes(folder, StoresOfHome::identityOf(folder), volumeIn(folder)) {}
+
+SeenNotes SeenNotes::ofServer(std::u16string_view name) {
+    return {"server " + toUtf8(name), StoresOfHome::withoutKey, 0};
+}
 
 std::string SeenNotes::nameOf(std::string_view what) const {
-    return std::string(what) + '@' + std::to_string(std::hash<std::string>()(folder_));
+    return std::string(what) + folder_ + disk_;
 }
 
 StoreFact SeenNotes::progress(std::u16string_view store, std::uint64_t next) const {
     return {store_, "seen", nameOf(toUtf8(store)), next};
+}
+
+bool SeenNotes::isBehindOther(const StoreFacts& known, const StoreFact& progress,
+                              const std::vector<FoundNote>& found) const {
+    const auto isBehind = [&](const StoreFact& its) {
+        const std::string anyDisk = its.about.substr(0, its.about.size() - disk_.size());
+        return !known.find("seen", its.about) && std::ranges::any_of(known, [&](const StoreFact& other) {
+            return other.kind == "seen" && other.number > its.number &&
+                   (other.about == anyDisk || other.about.starts_with(anyDisk + '.'));
+        });
+    };
+    return isBehind(progress) || std::ranges::any_of(found, [&](const FoundNote& one) {
+               return one.note && isBehind(factOf(*one.note));
+           });
 }
 
 StoreFact SeenNotes::factOf(const SealedNote& note) const {
@@ -43,20 +69,33 @@ StoreFact SeenNotes::factOf(const char* kind, const FoundNote& found) const {
 
 std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vector<FoundNote>& found) const {
     constexpr std::uint64_t goneBack = 1ULL << 40;  // further than any note comes
+    const std::u16string node = optGetCurrentOptions()->nodeName;
     std::vector<StoreFact> doubts;
     for (const FoundNote& one : found) {
         if (one.note) {
             StoreFact its = factOf(*one.note);
-            if (one.isChanged || known.isEarlier(its.about, its.number)) {
+            const bool isStrange = one.isChanged && !wasClosed(known, one);
+            if (isStrange || known.isEarlier(its.about, its.number)) {
                 its.number = goneBack;
                 doubts.push_back(std::move(its));
             }
         }
         StoreFact lost = factOf(lostNote, one);
-        if (has(known, lost) || (!one.note && has(known, factOf(hadNote, one))))
-            doubts.push_back(std::move(lost));
+        // With another name, this computer may have another key.
+        const bool isLost = !one.note && StriCmp(one.node, node) == 0 && has(known, factOf(hadNote, one));
+        if (isLost || has(known, lost)) doubts.push_back(std::move(lost));
     }
     return doubts;
+}
+
+void SeenNotes::noteClosed(StoreFacts& facts, const std::vector<FoundNote>& found) const {
+    const std::u16string node = optGetCurrentOptions()->nodeName;
+    for (const FoundNote& one : found)
+        if (one.isClosed && StriCmp(one.node, node) == 0) facts.put(factOf(closedNote, one));
+}
+
+bool SeenNotes::wasClosed(const StoreFacts& known, const FoundNote& found) const {
+    return has(known, factOf(closedNote, found));
 }
 
 std::vector<StoreFact> SeenNotes::outdated(const StoreFacts& known,
@@ -70,23 +109,33 @@ std::vector<StoreFact> SeenNotes::outdated(const StoreFacts& known,
     return outdated;
 }
 
-void SeenNotes::remember(StoreFacts& facts, const std::vector<FoundNote>& found) const {
+void SeenNotes::remember(StoreFacts& facts, const std::vector<FoundNote>& found, Left how) const {
     const std::u16string node = optGetCurrentOptions()->nodeName;
     for (const FoundNote& one : found) {
         if (!one.note) continue;
+        if (how == Left::changed) std::erase(facts, factOf(closedNote, one));  // the note was written anew
         // Other nodes may get keys that are not known here.
         if (StriCmp(one.node, node) == 0) facts.put(factOf(hadNote, one));
-        if (StoreFact its = factOf(*one.note); !facts.isEarlier(its.about, its.number))
-            facts.put(std::move(its));
+        remember(facts, *one.note);
     }
 }
 
+void SeenNotes::remember(StoreFacts& facts, const SealedNote& note) const {
+    StoreFact its = factOf(note);
+    if (!facts.isEarlier(its.about, its.number)) facts.put(std::move(its));
+}
+
 std::string SeenNotes::confirmation(const std::string& home) const {
-    return KnownStores(home).forgetCommand('/' + nameOf("") + "$/d");
+    return KnownStores(home).forgetCommand('/' + folder_ + "\\(\\.[0-9]*\\)*$/d");
 }
 
 void SeenNotes::forget(StoreFacts& facts) const {
-    std::erase_if(facts, [here = nameOf("")](const StoreFact& fact) { return fact.about.ends_with(here); });
+    std::erase_if(facts, [&](const StoreFact& fact) {
+        const std::size_t at = fact.about.rfind(folder_);
+        if (at == std::string::npos) return false;
+        const std::string_view disk = std::string_view(fact.about).substr(at + folder_.size());
+        return disk.empty() || disk.front() == '.';
+    });
 }
 
 }  // namespace zar

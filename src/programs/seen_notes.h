@@ -1,6 +1,8 @@
 // What a home remembers of the sealed notes in a store (storage/sealed_states.h): how far each had come, and
 // which file spaces had one. Who puts earlier backups in the place of newer ones has no later note for them;
 // he can only spoil it, or take it away.
+//
+// Each disk goes its own way, also when it takes turns with another one that was copied from it.
 #pragma once
 
 #include <cstdint>
@@ -16,25 +18,36 @@ namespace zar {
 class SeenNotes {
 public:
     explicit SeenNotes(const std::string& folder);
+    static SeenNotes ofServer(std::u16string_view name);
 
     // That a store had come so far by itself. A copy in another folder goes its own way.
     StoreFact progress(std::u16string_view store, std::uint64_t next) const;
+    // This disk is new here, and the one that was in its place had come further.
+    bool isBehindOther(const StoreFacts& known, const StoreFact& progress,
+                       const std::vector<FoundNote>& found) const;
     // Not as this home has left them: what is to be remembered until a person says that it was he.
     std::vector<StoreFact> doubts(const StoreFacts& known, const std::vector<FoundNote>& found) const;
+    // This home is about to change file spaces whose notes it can't open: later nobody can tell that from
+    // what somebody else has changed.
+    void noteClosed(StoreFacts& facts, const std::vector<FoundNote>& found) const;
+    bool wasClosed(const StoreFacts& known, const FoundNote& found) const;
     // What was known of file spaces that are gone: they may begin anew without a note.
     std::vector<StoreFact> outdated(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     // How it is left.
-    void remember(StoreFacts& facts, const std::vector<FoundNote>& found) const;
+    enum class Left : bool { asFound, changed };
+    void remember(StoreFacts& facts, const std::vector<FoundNote>& found, Left how) const;
+    void remember(StoreFacts& facts, const SealedNote& note) const;
     // By which he says so; the same as forget().
     std::string confirmation(const std::string& home) const;
     void forget(StoreFacts& facts) const;
 
 private:
+    SeenNotes(const std::string& place, std::string store, std::uint64_t volume);
     std::string nameOf(std::string_view what) const;
     StoreFact factOf(const SealedNote& note) const;
     StoreFact factOf(const char* kind, const FoundNote& found) const;
 
-    const std::string folder_, store_;
+    const std::string folder_, store_, disk_;
 };
 
 }  // namespace zar

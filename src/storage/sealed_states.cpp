@@ -33,64 +33,54 @@ Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& foun
 }
 
 // A digest of numbers, names, owners and attributes of all that exists, in the order in which it was stored.
-// Members of groups come and go with these.
-class States {
+// It is found as restores find it (object_query.cpp): what these don't see is not there. Members of groups
+// come and go with these.
+class StateOf {
 public:
-    void add(std::uint32_t fileSpace) { made_.try_emplace(fileSpace); }
-    Rc find(SqlDatabase& sql) {
-        for (auto& [id, state] : made_)
-            if (const Rc rc = state.digest.DigestInit(); rc.failed()) return rc;
-        if (made_.empty()) return {};
+    Rc find(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t& state) {
+        if (const Rc rc = digest_.DigestInit(); rc.failed()) return rc;
         SqlRows rows = sql.query(
-            "SELECT d.fileSpace, d.path, v.name, v.owner, v.info, v.id, v.type FROM versions v "
-            "CROSS JOIN directories d ON d.id = v.directory "
-            "WHERE v.ended IS NULL AND v.flags & ? = 0 AND d.repository = ? ORDER BY v.id",
-            StoredVersion::isLeader | StoredVersion::isMember, Repository::backup);
+            "SELECT d.path, v.name, v.owner, v.info, v.id, v.type FROM directories d "
+            "CROSS JOIN versions v ON v.directory = d.id AND v.shortName >= x'' "
+            "WHERE d.fileSpace = ? AND d.repository = ? AND d.path >= x'' AND v.ended IS NULL "
+            "AND v.flags & ? = 0 ORDER BY v.id",
+            fileSpace, Repository::backup, StoredVersion::isLeader | StoredVersion::isMember);
         while (rows.next()) {
-            const auto state = made_.find(rows.number<std::uint32_t>(0));
-            if (state == made_.end()) continue;
-            for (int column = 1; column < 5; ++column) state->second.add(rows.bytes(column));
-            if (const Rc rc =
-                    state->second.endRow(rows.number<std::uint64_t>(5), rows.number<std::uint8_t>(6));
+            for (int column = 0; column < 4; ++column) add(rows.bytes(column));
+            if (const Rc rc = endRow(rows.number<std::uint64_t>(4), rows.number<std::uint8_t>(5));
                 rc.failed())
                 return rc;
         }
-        return rows.result();
-    }
-    Rc take(std::uint32_t fileSpace, std::uint64_t& value) {
-        State& state = made_.at(fileSpace);
+        if (rows.result().failed()) return rows.result();
         Sha256Value all;
-        if (const Rc rc = state.digest.DigestData(std::exchange(state.rows, {})); rc.failed()) return rc;
-        if (const Rc rc = state.digest.DigestFinal(all); rc.failed()) return rc;
-        value = std::max<std::uint64_t>(ByteReader(all).u64(), 1);
+        if (const Rc rc = digest_.DigestData(rows_); rc.failed()) return rc;
+        if (const Rc rc = digest_.DigestFinal(all); rc.failed()) return rc;
+        state = std::max<std::uint64_t>(ByteReader(all).u64(), 1);
         return {};
     }
 
 private:
-    struct State {
-        Digest digest{DigestType::sha256};
-        std::vector<std::uint8_t> rows;  // not in the digest yet
+    void add(ByteView field) {
+        std::array<std::uint8_t, 4> size;
+        ByteWriter(size).u32(static_cast<std::uint32_t>(field.size()));
+        rows_.insert(rows_.end(), size.begin(), size.end());
+        rows_.insert(rows_.end(), field.begin(), field.end());
+    }
+    Rc endRow(std::uint64_t id, std::uint8_t type) {
+        constexpr std::size_t worthADigest = 64 << 10;
+        std::array<std::uint8_t, 9> numbers;
+        ByteWriter writer(numbers);
+        writer.u64(id);
+        writer.u8(type);
+        rows_.insert(rows_.end(), numbers.begin(), numbers.end());
+        if (rows_.size() < worthADigest) return {};
+        const Rc rc = digest_.DigestData(rows_);
+        rows_.clear();
+        return rc;
+    }
 
-        void add(ByteView field) {
-            std::array<std::uint8_t, 4> size;
-            ByteWriter(size).u32(static_cast<std::uint32_t>(field.size()));
-            rows.insert(rows.end(), size.begin(), size.end());
-            rows.insert(rows.end(), field.begin(), field.end());
-        }
-        Rc endRow(std::uint64_t id, std::uint8_t type) {
-            constexpr std::size_t worthADigest = 64 << 10;
-            std::array<std::uint8_t, 9> numbers;
-            ByteWriter writer(numbers);
-            writer.u64(id);
-            writer.u8(type);
-            rows.insert(rows.end(), numbers.begin(), numbers.end());
-            if (rows.size() < worthADigest) return {};
-            const Rc rc = digest.DigestData(rows);
-            rows.clear();
-            return rc;
-        }
-    };
-    std::map<std::uint32_t, State> made_;
+    Digest digest_{DigestType::sha256};
+    std::vector<std::uint8_t> rows_;  // not in the digest yet
 };
 
 }  // namespace
@@ -100,21 +90,17 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
     const SqlMoment moment(catalogue.sql());  // somebody may begin to change something
     std::vector<ServedFileSpace> served;
     if (const Rc rc = findFileSpaces(catalogue, served); rc.failed()) return rc;
-    States states;
-    std::map<std::uint32_t, std::size_t> compared;  // places in `found`
     for (ServedFileSpace& one : served) {
         std::optional<SealedNote> note = openNote(one.info, one.place(), amongKeys(keys));
+        bool isChanged = false;
         if (compare == CompareStates::yes && note && note->state != 0) {
-            states.add(one.id);
-            compared.emplace(one.id, found.size());
+            std::uint64_t state = 0;
+            if (const Rc rc = StateOf().find(catalogue.sql(), one.id, state); rc.failed()) return rc;
+            isChanged = state != note->state;
         }
-        found.push_back({one.id, std::move(one.node), std::move(one.name), std::move(note)});
-    }
-    if (const Rc rc = states.find(catalogue.sql()); rc.failed()) return rc;
-    for (const auto& [fileSpace, place] : compared) {
-        std::uint64_t state = 0;
-        if (const Rc rc = states.take(fileSpace, state); rc.failed()) return rc;
-        found[place].isChanged = state != found[place].note->state;
+        const bool isClosed = !note && hasState(one.info);
+        found.push_back(
+            {one.id, std::move(one.node), std::move(one.name), std::move(note), isClosed, isChanged});
     }
     return {};
 }
@@ -133,17 +119,15 @@ Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewSta
         return !note || (how == NewStates::unknown && note->state == 0);
     });
     if (noted.empty()) return {};
-    States states;
+    std::map<std::uint32_t, std::uint64_t> states;
     if (how == NewStates::asTheyAre)
-        for (const ServedFileSpace& one : noted) states.add(one.id);
-    if (const Rc rc = states.find(catalogue.sql()); rc.failed()) return rc;
+        for (const ServedFileSpace& one : noted)
+            if (const Rc rc = StateOf().find(catalogue.sql(), one.id, states[one.id]); rc.failed()) return rc;
     SqlTransaction transaction(catalogue.sql());
     Rc rc = transaction.begun();
     for (ServedFileSpace& one : noted) {
-        std::uint64_t state = 0;
         const std::vector<std::uint8_t> before = one.info;
-        if (rc.ok() && how == NewStates::asTheyAre) rc = states.take(one.id, state);
-        if (rc.ok()) rc = sealState(state, one.place(), find, one.info);
+        if (rc.ok()) rc = sealState(states[one.id], one.place(), find, one.info);
         if (rc.ok())
             rc = catalogue.sql().run("UPDATE fileSpaces SET info = ? WHERE id = ? AND info = ?",
                                      ByteView(one.info), one.id, ByteView(before));

@@ -23,6 +23,7 @@ struct FoundNote {
     std::uint32_t fileSpace = 0;
     std::u16string node, name;       // of the file space
     std::optional<SealedNote> note;  // that one of the keys opens: nobody else can have written it
+    bool isClosed = false;           // there is one with a state, and none opens it
     bool isChanged = false;          // somebody without the key has changed something
 };
 

@@ -52,6 +52,8 @@ TEST_F(SealedStates, tellWhatSomebodyElseHasChanged) {
          "UPDATE versions SET ended = NULL WHERE shortName = x'62'"},
         {"it is somebody else's", "UPDATE versions SET owner = x'01' WHERE shortName = x'62'",
          "UPDATE versions SET owner = x'' WHERE shortName = x'62'"},
+        {"restores don't find its folder", "UPDATE directories SET path = CAST(path AS TEXT)",
+         "UPDATE directories SET path = CAST(path AS BLOB)"},
     };
     change("UPDATE versions SET owner = x''");
     EXPECT_FALSE(isChanged()) << "nothing is known yet";

@@ -8,6 +8,7 @@
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
 #include "backup/object_news.h"
+#include "backup/sealed_notes.h"
 #include "backup/sending/read_ahead.h"
 #include "backup/sending/send_context.h"
 #include "backup/sending/send_decisions.h"
@@ -168,6 +169,7 @@ Rc CommitLoop::PrivFlush2() {
         const std::size_t before = open_;
         for (TxnItem& item : spec_.items)  // what was not committed is to be sent anew
             if (SubfileState* subfile = item.extras.find<SubfileState>()) subfile->sent = nullptr;
+        noteBeforeSending(ctx_, spec_);
         Round round(ctx_, spec_, kind_);
         ctx_.confirm->startTransaction();
         ctx_.mountAsked = false;

@@ -54,6 +54,8 @@ struct txnConCtx {
     // Waiting for a volume to be mounted: what the user answered, or is to be asked.
     Rc mountAnswer = firstMountAnswer(*options);
     bool mountAsked = false;  // in this server transaction
+
+    bool noNotes = false;  // no sealed note could be written
 };
 
 }  // namespace zar

@@ -98,7 +98,7 @@ void believeCatalogue(StorageServer& server, const SeenNotes& seen) {
     if (keys.empty() || server.notes(keys, CompareStates::no, notes).failed()) return;
     (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
         seen.forget(facts);
-        seen.remember(facts, notes);
+        seen.remember(facts, notes, SeenNotes::Left::changed);
     });
 }
 
@@ -123,7 +123,11 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         active += object.active;
         console.say(describe(object, withNode));
     };
-    check.exposed = [&](const DamagedObject& object) { console.say(describe(object, withNode, "Readable")); };
+    bool hasArchives = false;
+    check.exposed = [&](const DamagedObject& object) {
+        hasArchives |= object.archived;
+        console.say(describe(object, withNode, "Readable"));
+    };
     const StoreFacts known = StoresOfHome(homeDirectory()).facts();  // others may store more meanwhile
     const Rc rc = server.check(check);
     console.endProgress();
@@ -138,6 +142,9 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     if (quick && isAnew) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
     const SeenNotes seen(folder);
     check.isEarlier = !seen.doubts(known, check.notes).empty();
+    bool isOwnDoing = false;
+    for (FoundNote& note : check.notes)
+        if (note.isChanged && seen.wasClosed(known, note)) isOwnDoing = true, note.isChanged = false;
     if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
     if (check.unopened != 0 && wantedDetail() != Detail::quiet)
         console.say(formatNarrow(
@@ -147,10 +154,12 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             check.unopened));
     if (check.readable != 0) {
         console.say(
-            "What is readable should be encrypted: it is from before the line with INCLUDE.ENCRYPT, or "
-            "somebody "
-            "without the key has put it there. 'zarc incremental FOLDER -absolute' sends your own files "
-            "again.");
+            "What is readable should be encrypted: it was stored without the line with INCLUDE.ENCRYPT, "
+            "before that was there or with other options, or somebody without the key has put it there. "
+            "'zarc incremental FOLDER -absolute' sends your own files again." +
+            std::string(hasArchives ? " What was archived stays as it is: archive it anew, and remove the "
+                                      "readable one with 'zarc delete archive'."
+                                    : ""));
         endWithAtLeast(4);
     }
     if (isAnew) {
@@ -165,6 +174,8 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         endWithAtLeast(4);
     } else if (check.isEarlier) {
         nlPrintf(24575, folder, seen.confirmation(homeDirectory()));
+    } else if (isOwnDoing) {
+        nlPrintf(24538, folder);
     }
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");

@@ -115,13 +115,17 @@ Rc sealNote(const SealedNote& note, const NotePlace& place, const Secret& text, 
             std::vector<std::uint8_t>& info) {
     SealingKey key;
     if (const Rc rc = sealingKeyOf(text, salt, key); rc.failed()) return rc;
-    const std::string lines = toUtf8(note.lines);
-    std::vector<std::uint8_t> plain(firstLine + lines.size());
-    ByteWriter writer(plain);
-    writer.u64(note.number);
-    writer.u32(note.runs);
-    writer.put({reinterpret_cast<const std::uint8_t*>(lines.data()), lines.size()});
-    return seal({.salt = salt, .names = {nameOfNotes(), note.state, digestOf(place)}}, key, plain, info);
+    // The first line that fits a file decides, so those at the end can be left out.
+    for (std::string lines = toUtf8(note.lines);;
+         lines.erase(lines.substr(0, lines.size() - 1).rfind('\n') + 1)) {
+        std::vector<std::uint8_t> plain(firstLine + lines.size());
+        ByteWriter writer(plain);
+        writer.u64(note.number);
+        writer.u32(note.runs);
+        writer.put({reinterpret_cast<const std::uint8_t*>(lines.data()), lines.size()});
+        const SealHeader header{.salt = salt, .names = {nameOfNotes(), note.state, digestOf(place)}};
+        if (const Rc rc = seal(header, key, plain, info); rc != rc::nameTooLong || lines.empty()) return rc;
+    }
 }
 
 Rc sealState(std::uint64_t state, const NotePlace& place, const FindSealingKey& find,

@@ -56,8 +56,8 @@ bool hasState(ByteView fileSpaceInfo);  // in its note
 // Nothing without one, or without its key.
 std::optional<SealedNote> openNote(ByteView fileSpaceInfo, const NotePlace& place,
                                    const FindSealingKey& find);
-// Puts the note in the place of the one before. rc::nameTooLong when the record has no room for so many
-// lines.
+// Puts the note in the place of the one before. It has as many of the first lines as there is room for: what
+// the others encipher is not looked for.
 Rc sealNote(const SealedNote& note, const NotePlace& place, const Secret& text, const SealSalt& salt,
             std::vector<std::uint8_t>& info);
 // The same note, under the same key, with another state.

@@ -271,9 +271,12 @@ TEST(SealedNote, isOpenedByItsKeyAlone) {
         changed[at] ^= 1;
         EXPECT_FALSE(openNote(changed, place, amongKeys(own))) << at;
     }
-    EXPECT_EQ(sealNote({.number = 1, .runs = 1, .lines = std::u16string(1, u'+') + randomLetters(400)}, place,
-                       own.back(), cheap, info),
-              rc::nameTooLong);
+    SealedNote many = note;
+    many.lines += u'+' + randomLetters(400) + u"\n+*\n";
+    ASSERT_EQ(sealNote(many, place, own.back(), cheap, info), Rc());
+    const auto first = openNote(info, place, amongKeys(own));
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->lines, note.lines) << "those that have room";
     std::uint64_t before = opened->progress();
     for (const std::uint64_t state : {0u, 7u, 8u}) {
         ASSERT_EQ(sealState(state, place, amongKeys(own), info), Rc());

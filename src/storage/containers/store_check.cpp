@@ -367,6 +367,7 @@ private:
             object.name = nameText(now.name.hl) + nameText(now.name.ll);
             object.container = store_.containers.pathOf(now.stream.container);
             object.active = now.active();
+            object.archived = now.name.repository == Repository::archive;
             object.stored = dateFromTime(now.inserted);
             fileSpaceId = now.name.fileSpace;
         }

@@ -24,6 +24,7 @@ struct DamagedObject {
     std::u16string node, fileSpace, name;
     std::u16string container;
     bool active = true;  // the newest version of an object that exists
+    bool archived = false;
     dsDate stored;
 };
 
