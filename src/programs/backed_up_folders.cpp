@@ -3,6 +3,7 @@
 #include <map>
 
 #include "base/codes.h"
+#include "base/text/words.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "options/table/option_engine.h"
@@ -11,7 +12,6 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/saved_databases.h"
-#include "programs/shown_names.h"
 #include "session/session.h"
 #include "sysstate/state_groups.h"
 #include "system/paths/operands.h"

@@ -16,6 +16,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "filespace/server_corr_table.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
@@ -475,7 +476,9 @@ Rc Client::checkStore(const std::u16string& storage) {
                           ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
                           forShell(folder) + " && sudo chown $USER " + forShell(folder));
     }
-    return isSomebodyElses(folder) ? rc::accessDenied : rc::success;
+    if (isSomebodyElses(folder)) return rc::accessDenied;
+    const std::string held = heldPartText(storage);
+    return held.empty() ? rc::success : refuse(rc::accessDenied, held);
 }
 
 // The storage server inside the process. Who can read the folder can read it all: nobody has to

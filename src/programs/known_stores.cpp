@@ -11,6 +11,7 @@
 #include "base/current.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/text/words.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
@@ -22,7 +23,6 @@
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"
-#include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 

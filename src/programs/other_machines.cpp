@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/text/words.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
@@ -12,7 +13,6 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/session.h"

@@ -7,12 +7,12 @@
 #include <sstream>
 
 #include "base/files/file_replacement.h"
+#include "base/text/words.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/known_stores.h"
-#include "programs/shown_names.h"
 #include "restore/choosing/object_choice.h"
 
 namespace zar {

@@ -437,8 +437,8 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
             console_.say(
                 shownPath(static_cast<const QzcTaskletMsgName&>(message).names) == keyTypedFor_
                     ? "That key is wrong."
-                    : "This was encrypted with an earlier key than those that are known here, or another "
-                      "computer's.");
+                    : "This was encrypted with another key than those that are known here: an earlier or a "
+                      "later one, or another computer's.");
             break;
         case TaskletMsgId::keyWanted:
         case TaskletMsgId::restoreKeyWanted:

@@ -5,10 +5,10 @@
 
 #include "base/current.h"
 #include "base/messages/global_rc.h"
+#include "base/text/words.h"
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "programs/shown_names.h"
 #include "session/session.h"
 #include "vm/mover/server_groups.h"
 #include "vss/backup_catalogue.h"

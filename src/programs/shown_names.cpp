@@ -8,6 +8,7 @@
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
+#include "base/text/words.h"
 #include "filedata/blocks/encrypted_files.h"
 #include "filedata/codes.h"
 #include "filespace/codes.h"
@@ -126,13 +127,6 @@ std::string fullHomeText(const std::string& home) {
     return why.empty() ? why
                        : "Nothing can be written to " + home + ": " + why +
                              ". Make room there, or let ZAR_HOME name a folder on another disk.";
-}
-
-std::string forShell(const std::string& text) {
-    if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
-    std::string quoted = "'";
-    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    return quoted + "'";
 }
 
 std::string failureText(Rc rc, std::string_view path, Issue issue) {

@@ -13,9 +13,6 @@ namespace zar {
 // The path of an object as people type it.
 std::string shownPath(const ObjectNames& names);
 
-// A word that a shell takes as it is.
-std::string forShell(const std::string& text);
-
 // What is there is somebody else's, who lets nobody read it.
 std::string unreadableText(const std::string& path);
 

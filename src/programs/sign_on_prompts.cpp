@@ -5,10 +5,10 @@
 #include "base/codes.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
+#include "base/text/words.h"
 #include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "programs/shown_names.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/transport/comm_info.h"
@@ -46,7 +46,8 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
         (registers == Registers::never ? ":" : ". A new one, if the server does not know this machine yet:"));
     if (!typed)
         return nobodyAnswers("No valid password of " + name +
-                             " is stored here. Type it once: run this command in a terminal.");
+                             " is stored here. Type it once: run this command in a terminal, or give it with "
+                             "-password=.");
     password = *typed;
     return {};
 }

@@ -144,4 +144,11 @@ std::optional<bool> StrIsYes(std::u16string_view word) {
     return std::nullopt;
 }
 
+std::string forShell(const std::string& text) {
+    if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
+    std::string quoted = "'";
+    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
+    return quoted + "'";
+}
+
 }  // namespace zar

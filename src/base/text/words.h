@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstring>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/codes.h"
@@ -45,5 +46,8 @@ Rc StrGetQuotedToken(std::u16string_view& text, std::u16string_view& word);
 
 // Yes, no, or neither word; in several languages and without regard to case.
 std::optional<bool> StrIsYes(std::u16string_view word);
+
+// A word that a shell takes as it is.
+std::string forShell(const std::string& text);
 
 }  // namespace zar

@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "platform/files/lacks_files.h"
+#include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
 
@@ -59,14 +60,19 @@ void forEachIn(const Descriptor& folder, Visit&& visit) {
     }
 }
 
-// What becomes of a file that is made for its owner alone. False when none can be made.
-bool tryFile(const Descriptor& folder, struct stat& facts) {
+// A file that was made for its owner alone, and has no name any more. Not open when none can be made.
+Descriptor triedFile(const Descriptor& folder) {
     const std::string name = unfinishedFileName();
-    const Descriptor made(
+    Descriptor made(
         openat(folder.number(), name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
-    if (!made.open()) return false;
-    (void)unlinkat(folder.number(), name.c_str(), 0);
-    return fstat(made.number(), &facts) == 0;
+    if (made.open()) (void)unlinkat(folder.number(), name.c_str(), 0);
+    return made;
+}
+
+// What becomes of it.
+bool tryFile(const Descriptor& folder, struct stat& facts) {
+    const Descriptor made = triedFile(folder);
+    return made.open() && fstat(made.number(), &facts) == 0;
 }
 
 // FAT says of all files that they belong to whoever has mounted it.
@@ -75,6 +81,32 @@ bool knowsOwners(const Descriptor& folder) {
     struct stat all {};
     return !tryFile(folder, facts) || fstat(folder.number(), &all) != 0 || facts.st_uid == geteuid() ||
            facts.st_uid != all.st_uid;
+}
+
+// Whether a file belongs to who has made it, and keeps the rights that he gives it. FAT and NTFS may say of
+// all files that they are his.
+bool keepsOwnersAndRights(const Descriptor& folder) {
+    constexpr mode_t some = 0640, all = 0777;
+    struct stat facts {};
+    const Descriptor made = triedFile(folder);
+    if (!made.open()) return true;
+    return fchmod(made.number(), some) == 0 && fstat(made.number(), &facts) == 0 &&
+           (facts.st_mode & all) == some && facts.st_uid == geteuid();
+}
+
+std::string holdText(int file, const std::string& directory) {
+    struct stat facts {};
+    struct stat all {};
+    if (fstat(file, &facts) != 0) return {};
+    const bool isOpenElsewhere =
+        S_ISREG(facts.st_mode) && facts.st_nlink > 1 && (facts.st_mode & (S_IRWXG | S_IRWXO)) != 0;
+    if (isTrusted(facts.st_uid) && !isOpenElsewhere) return {};
+    const Descriptor folder(open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!folder.open() || fstat(folder.number(), &all) != 0 || !isTrusted(all.st_uid)) return {};
+    const bool isShared = geteuid() != 0 && othersMayWrite(folder.number(), all);  // as its owner wants it
+    if (isShared || !keepsOwnersAndRights(folder)) return {};
+    return isTrusted(facts.st_uid) ? "is open to others under another name"
+                                   : "belongs to " + nameOf(facts.st_uid);
 }
 
 // The path, or as much of it as there is.
@@ -156,6 +188,13 @@ std::string ownerOf(const std::string& path) {
     return nameOf(found.st_uid);
 }
 
+std::string sudoNameOwning(const std::string& path) {
+    struct stat found {};
+    if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};
+    const User user(found.st_uid);
+    return isSet(user.name()) ? user.name() : "#" + std::to_string(found.st_uid);
+}
+
 std::string ownButLocked(const std::string& path) {
     std::error_code failed;
     struct stat found {};
@@ -216,6 +255,16 @@ bool isOfStranger(const std::string& path) {
     struct stat facts {};
     return geteuid() == 0 && ((lstat(path.c_str(), &name) == 0 && !isTrusted(name.st_uid)) ||
                               (stat(path.c_str(), &facts) == 0 && !isTrusted(facts.st_uid)));
+}
+
+std::string othersHoldText(HANDLE file, const std::string& folder) {
+    const OpenFile* const opened = openFile(file);
+    return opened ? holdText(opened->descriptor(), folder) : std::string();
+}
+
+std::string othersHoldText(const std::string& file) {
+    const Descriptor opened(open(file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    return opened.open() ? holdText(opened.number(), fs::path(file).parent_path()) : std::string();
 }
 
 std::string callerOwning(const std::string& directory) {

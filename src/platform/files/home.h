@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/files/descriptor.h"
+#include "platform/processes/handles.h"
 
 struct statx;
 
@@ -35,6 +36,7 @@ bool holdsBackups(const std::string& folder);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);
+std::string sudoNameOwning(const std::string& path);  // as "sudo -u" takes it
 // The caller's own file or folder, there or above it, whose mode keeps even its owner out; empty
 // when there is none.
 std::string ownButLocked(const std::string& path);
@@ -59,6 +61,12 @@ bool isOfStranger(const std::string& path);
 // Who else can read what root makes there for himself alone, on a disk that keeps no owners or no rights:
 // "anna", "everybody here". Else empty.
 std::string readersText(const std::string& directory);
+
+// What lets somebody else read what is written to a file, though its folder is ours and closed: "belongs to
+// anna", "is open to others under another name". Nothing where the folder is not ours either, in one that
+// people share, and on disks that keep no owners or rights.
+std::string othersHoldText(HANDLE file, const std::string& folder);
+std::string othersHoldText(const std::string& file);
 
 // Who called root by "sudo", as chown takes it ("anna:"), when this folder is theirs or would be made in one
 // of theirs; else empty.

@@ -11,6 +11,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"

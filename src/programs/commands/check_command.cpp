@@ -11,6 +11,7 @@
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "localdb/codes.h"
 #include "options/node_name.h"
@@ -228,8 +229,8 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     const bool repairs = line.options.has(u"REPAIR");
     if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty()) {
         console.fail("A catalogue that root makes is closed to " + owner +
-                     ", whose backups these are. This repairs them: sudo -u " + forShell(owner) +
-                     " zarc check -repair " + forShell(shown));
+                     ", whose backups these are. This repairs them: sudo -u " +
+                     forShell(sudoNameOwning(shown + "/data")) + " zarc check -repair " + forShell(shown));
         return rc::accessDenied;
     }
     StorageServer server(folder);

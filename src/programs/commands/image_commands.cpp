@@ -10,6 +10,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "filespace/known_names.h"
 #include "image/files_after_image.h"
 #include "image/image_backup.h"

@@ -3,6 +3,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -12,7 +13,6 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/commands/machine_runs.h"
 #include "programs/console.h"
-#include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"

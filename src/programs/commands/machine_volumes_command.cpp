@@ -1,6 +1,7 @@
 // Single files of running machines are backed up: their volumes are mounted here as they are at one moment,
 // or by the tool that a site still has.
 #include "base/codes.h"
+#include "base/text/words.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "object/file_names.h"

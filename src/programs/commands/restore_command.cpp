@@ -18,6 +18,7 @@
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "filedata/codes.h"
 #include "filespace/known_names.h"

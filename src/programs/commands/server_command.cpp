@@ -123,6 +123,7 @@ std::u16string settingsFileOf(const std::u16string& folder) {
 
 Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem) {
     std::u16string wrong;
+    settings.isWritten = true;
     const Rc rc = mayBeThere(file) ? readStorageSettings(file, settings, wrong) : rc::success;
     if (rc.failed())
         problem = typedPathOf(file) + (wrong.empty() ? " can't be read now." : ": " + toUtf8(wrong));
@@ -185,6 +186,7 @@ int serve(const ServerCommand& command) {
         return fail(KnownStores::goneText(folder) + known.beginAnewText(folder));
     if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
         return fail(strange);
+    if (const std::string held = heldPartText(windowsPathOf(folder)); !held.empty()) return fail(held);
     const bool begins = KnownStores::look(folder).failed();
     if (const std::string exposed = KnownStores::exposedText(folder); !exposed.empty()) {
         if (begins) return fail(exposed);

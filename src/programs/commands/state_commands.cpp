@@ -10,6 +10,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "base/win32_rc.h"
 #include "platform/files/debts.h"

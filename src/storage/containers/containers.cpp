@@ -15,6 +15,7 @@
 #include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/files/write_back.h"
 #include "platform/names/path_map.h"
 #include "platform/security/security.h"
@@ -96,7 +97,8 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
     // Without holes it gives room back only as a whole, and what counts of it has to find some first.
     std::uint64_t end = 0;
     if (const Rc sized = sizeOf(container.file, end); sized.failed()) return sized;
-    container.full = freePart(container.file, end, end + 1) ? size_ : std::min(size_, room().reserve);
+    if (othersHoldText(container.file.get(), typedPathOf(directory_)).empty())
+        container.full = freePart(container.file, end, end + 1) ? size_ : std::min(size_, room().reserve);
     return vault_.mark(id, container.mark);
 }
 
@@ -164,7 +166,7 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
         // What could not be read is not cut off.
         for (const DescriptionWalk* const walk : {&behind, &last})
             if (walk->result().failed()) return walk->result();
-        if (!isEnd)
+        if (!isEnd || taken->full == 0)
             size = onDisk;
         else if (const Rc cut = cutAt(taken->file, size); cut.failed())
             return cut;
@@ -257,9 +259,13 @@ Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
 
 Rc ContainerStore::borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer) {
     writer.close();
-    const Rc rc = take(catalogue, id, writer.container_);
-    if (rc.ok()) lend(writer);
-    return rc;
+    if (const Rc rc = take(catalogue, id, writer.container_); rc.failed()) return rc;
+    if (writer.container_->full == 0) {
+        writer.container_.reset();
+        return rc::fileInUse;
+    }
+    lend(writer);
+    return {};
 }
 
 void ContainerStore::lend(Writer& writer) {

@@ -70,7 +70,8 @@ public:
         FileHandle file;
         FileIdentity identity{};
         ContainerMark mark{};
-        std::uint64_t full = 0;                // from this size on it gets no more
+        // From this size on it gets no more: 0 when somebody else has a hand on it, who would read that.
+        std::uint64_t full = 0;
         std::uint64_t kept = 0;                // bytes that count
         std::uint64_t reached = 0;             // the furthest that anything was written
         std::uint64_t written = 0;             // in the file

@@ -384,6 +384,63 @@ TEST(StorageSafety, aStoreWithALinkOrAPipeIsRefused) {
     EXPECT_EQ(StorageServer(u"C:\\link").open(), Rc());
 }
 
+// He would read what comes to it, whatever rights the file has.
+TEST(StorageSafety, nothingIsAddedToAFileThatSomebodyElseHolds) {
+    TestProcess process;
+    const std::string top = process.machine.linuxPath("storage/"), hers = process.machine.linuxPath("hers");
+    std::vector<std::uint64_t> ids;
+    const auto store = [&] {
+        TestStorageServer server;
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        const std::uint32_t fs = ids.empty() ? client.addFileSpace(u"fs") : client.fileSpace(u"fs");
+        const int number = static_cast<int>(ids.size());
+        ASSERT_EQ(client.store(fs, u"\\", formatText(u"%d", number), contentOf(number)), 0);
+        ids.push_back(client.find(fs, u"\\", formatText(u"%d", number)).front().id);
+        for (int i = 0; i <= number; ++i)
+            EXPECT_EQ(client.retrieve({ids[static_cast<std::size_t>(i)]}),
+                      std::vector<std::string>{contentOf(i)});
+    };
+    const auto contentOfAll = [&] {
+        std::map<std::string, std::string> all;
+        for (const auto& entry : std::filesystem::directory_iterator(top + "data"))
+            all[entry.path().filename()] =
+                process.machine.read("storage/data/" + entry.path().filename().string());
+        return all;
+    };
+    // Who has copied a store by links goes on with it.
+    store();
+    std::filesystem::create_hard_link(top + "data/00000001", hers);
+    store();
+    const auto first = contentOfAll();
+    EXPECT_EQ(first.size(), 1u);
+    ASSERT_EQ(chmod(hers.c_str(), 0644), 0);
+    store();
+    const auto second = contentOfAll();
+    EXPECT_EQ(second.size(), 2u);
+    EXPECT_EQ(second.at("00000001"), first.at("00000001"));
+    std::filesystem::remove(hers);
+
+    for (const std::string part : {"key", "catalogue.db"}) {
+        std::filesystem::create_hard_link(top + part, hers);
+        EXPECT_EQ(heldPartText(TestStorageServer::directory), "");
+        ASSERT_EQ(chmod(hers.c_str(), 0640), 0);
+        EXPECT_NE(heldPartText(TestStorageServer::directory).find(part + " is open to others"),
+                  std::string::npos);
+        std::filesystem::remove(hers);
+        EXPECT_EQ(heldPartText(TestStorageServer::directory), "");
+    }
+    if (geteuid() != 0) return;
+    for (const auto& [name, content] : second)
+        ASSERT_EQ(chown((top + "data/" + name).c_str(), 1234, 1234), 0);
+    store();
+    const auto third = contentOfAll();
+    EXPECT_EQ(third.size(), 3u);
+    for (const auto& [name, content] : second) EXPECT_EQ(third.at(name), content) << name;
+    ASSERT_EQ(chown((top + "key").c_str(), 1234, 1234), 0);
+    EXPECT_NE(heldPartText(TestStorageServer::directory).find("key belongs to user 1234"), std::string::npos);
+}
+
 TEST(StorageSafety, aContainerIsNoLargerThanItsFile) {
     TestProcess process;
     const std::string content(100'000, 'c');

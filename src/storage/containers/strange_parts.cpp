@@ -74,4 +74,24 @@ std::string strangePartText(std::u16string_view store) {
            "these backups: don't use them.";
 }
 
+std::string heldPartText(std::u16string_view store) {
+    const std::string folder = typedPathOf(store);
+    std::string first, commands;
+    for (const std::string name : {"data", "key", "catalogue.db", "catalogue.db-wal"}) {
+        const std::string held = othersHoldText(folder + '/' + name);
+        if (held.empty()) continue;
+        if (first.empty())
+            first = folder + '/' + name + ' ' + held +
+                    ": somebody could read there what is backed up, or change it. If these backups are "
+                    "yours, type in " +
+                    folder + ": ";
+        if (held.starts_with("belongs")) {
+            commands = "sudo chown -R $USER .";
+            break;
+        }
+        commands += (commands.empty() ? "" : " && ") + ("install -m 600 " + name + " own && mv own " + name);
+    }
+    return first.empty() ? first : first + commands + "\nIf not, let -storage name a new folder.";
+}
+
 }  // namespace zar

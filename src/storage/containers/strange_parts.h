@@ -10,4 +10,8 @@ namespace zar {
 // Names the first one among the files that a store has, and says what to do; nothing when there is none.
 std::string strangePartText(std::u16string_view store);
 
+// The same of a key or catalogue of ours that somebody else could read or change from outside. What lies
+// there can still be read; nothing is stored with it.
+std::string heldPartText(std::u16string_view store);
+
 }  // namespace zar

@@ -7,7 +7,9 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/text/words.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -15,6 +17,7 @@
 #include "platform/text/text.h"
 #include "settings/codes.h"
 #include "storage/catalogue/proxy_rights.h"
+#include "storage/settings/waiting_classes.h"
 
 namespace zar {
 namespace {
@@ -114,7 +117,10 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
     CataloguePool::Lease catalogue;
     FirstFailure failure;
     failure.note(store_.catalogues.borrow(catalogue));
+    WaitingClasses waiting;
     if (failure.result().ok()) {
+        if (settings.isWritten && catalogue->sql().canWrite())
+            failure.note(holdBackClasses(catalogue->sql(), settings.policy, waiting));
         failure.note(catalogue->enact(settings.policy));
         if (settings.serverName.empty()) failure.note(catalogue->ownName(settings.serverName));
         // An agent's server decides that.
@@ -124,6 +130,11 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
     if (failure.result().failed())
         (void)errorLogWrite(
             formatNarrow("The storage server could not store its policy, rc = %d.\n", failure.result()));
+    classesWait_ = waiting.left == 0 ? 0 : secondsNow() + waiting.left;
+    for (const MgmtClass& one : waiting.begun)
+        nlPrintf(24502, one.name, forShell(toUtf8(one.name)), shown(one.backup->versionsExists),
+                 shown(one.backup->versionsDeleted), shown(one.backup->retainExtra),
+                 shown(one.backup->retainOnly));
     return std::make_shared<const StorageSettings>(std::move(settings));
 }
 
@@ -149,7 +160,14 @@ void SettingsInForce::lookAtFile() {
     if (file_.empty() || read(file_, content).failed()) return;
     const bool settled = content == seen_;
     seen_ = std::move(content);
-    if (settled && seen_ != known_) (void)takeUp();
+    if (settled && (seen_ != known_ || endsWaiting())) (void)takeUp();
+}
+
+bool SettingsInForce::endsWaiting() {
+    const std::lock_guard lock(mutex_);
+    const bool ends = classesWait_ != 0 && classesWait_ <= secondsNow();
+    if (ends) classesWait_ = 0;
+    return ends;
 }
 
 Rc SettingsInForce::takeUp() {
@@ -169,11 +187,12 @@ Rc SettingsInForce::takeUp() {
     settings.containerSize = before->containerSize;
     std::u16string problem;
     if (readStorageSettings(file_, settings, problem).failed()) {
-        (void)errorLogWrite(formatNarrow(
-            "%s was changed, but has a mistake: %s. The settings stay as they are.\n", typedPathOf(file_),
-            problem));
+        (void)errorLogWrite(
+            formatNarrow("%s was changed, but has a mistake: %s. The settings stay as they are.\n",
+                         typedPathOf(file_), problem));
         return rc::optionInvalid;
     }
+    settings.isWritten = true;
     set(std::move(settings));
     keepCopy();
     return {};
@@ -189,6 +208,7 @@ Rc SettingsInForce::writeClasses(const PolicySet& policy, const std::set<std::u1
     std::u16string problem;
     if (!content.empty() && readStorageSettings(file_, sound, problem).failed()) return rc::optionInvalid;
     before_ = content;
+    decided_ = classes;
     for (const MgmtClass& mgmtClass : policy.classes)
         if (classes.contains(mgmtClass.name)) content = withClass(content, policy, mgmtClass);
     return replaceFile(file_, content);
@@ -197,6 +217,9 @@ Rc SettingsInForce::writeClasses(const PolicySet& policy, const std::set<std::u1
 Rc SettingsInForce::takeUpWritten() {
     const std::lock_guard lock(fileMutex_);
     if (const Rc rc = read(file_, seen_); rc.failed()) return rc;
+    if (CataloguePool::Lease catalogue; !decided_.empty() && store_.catalogues.borrow(catalogue).ok())
+        for (const std::u16string& mgmtClass : std::exchange(decided_, {}))
+            (void)forgetWaiting(catalogue->sql(), mgmtClass);
     return takeUp();
 }
 

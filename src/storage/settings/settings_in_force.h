@@ -44,17 +44,20 @@ public:
 private:
     std::shared_ptr<const StorageSettings> enacted(StorageSettings settings);
     Rc takeUp();
+    bool endsWaiting();
     void keepCopy() const;
 
     ObjectStore& store_;
     mutable std::mutex mutex_;
     std::shared_ptr<const StorageSettings> settings_;
     bool storeIsOpen_ = false;
+    Seconds classesWait_ = 0;  // until then; see waiting_classes.h
 
     std::recursive_mutex fileMutex_;  // taken before the other one
     std::u16string file_, copy_;
-    std::string known_, seen_;  // what it held when it was taken up, and at the last look
-    std::string before_;        // and before it was written
+    std::string known_, seen_;          // what it held when it was taken up, and at the last look
+    std::string before_;                // and before it was written
+    std::set<std::u16string> decided_;  // whose lines were written
 };
 
 }  // namespace zar

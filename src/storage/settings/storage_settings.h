@@ -45,6 +45,7 @@ struct StorageSettings {
     std::u16string serverName;  // empty: one of the store's own
     ServerFunctions functions = servedFunctions();
     PolicySet policy = standardPolicy();
+    bool isWritten = false;             // by people, into a file: see waiting_classes.h
     std::vector<ServerOption> options;  // that the server sets for its clients
     std::vector<ProxyRight> proxies;
 
