@@ -8,6 +8,7 @@
 //     3b4ce0ce93e61c64 seen 8 NAME             how far NAME in there had come
 //     3b4ce0ce93e61c64 sealed NAME             NAME in there had a sealed note
 //     3b4ce0ce93e61c64 unsealed NAME           ... and lost it to somebody
+//     3b4ce0ce93e61c64 closed NAME             this home has changed NAME without the key of its note
 #pragma once
 
 #include <cstdint>

@@ -117,9 +117,10 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
     CataloguePool::Lease catalogue;
     FirstFailure failure;
     failure.note(store_.catalogues.borrow(catalogue));
+    const bool isWish = std::exchange(settings.isWritten, false);  // who sets them again has what is in force
     WaitingClasses waiting;
     if (failure.result().ok()) {
-        if (settings.isWritten && catalogue->sql().canWrite())
+        if (isWish && catalogue->sql().canWrite())
             failure.note(holdBackClasses(catalogue->sql(), settings.policy, waiting));
         failure.note(catalogue->enact(settings.policy));
         if (settings.serverName.empty()) failure.note(catalogue->ownName(settings.serverName));
@@ -130,11 +131,11 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
     if (failure.result().failed())
         (void)errorLogWrite(
             formatNarrow("The storage server could not store its policy, rc = %d.\n", failure.result()));
-    classesWait_ = waiting.left == 0 ? 0 : secondsNow() + waiting.left;
+    if (isWish) classesWait_ = waiting.left == 0 ? 0 : secondsNow() + waiting.left;
     for (const MgmtClass& one : waiting.begun)
-        nlPrintf(24502, one.name, forShell(toUtf8(one.name)), shown(one.backup->versionsExists),
-                 shown(one.backup->versionsDeleted), shown(one.backup->retainExtra),
-                 shown(one.backup->retainOnly));
+        nlPrintf(24502, one.name, forShell(typedPathOf(store_.directory())), forShell(toUtf8(one.name)),
+                 shown(one.backup->versionsExists), shown(one.backup->versionsDeleted),
+                 shown(one.backup->retainExtra), shown(one.backup->retainOnly));
     return std::make_shared<const StorageSettings>(std::move(settings));
 }
 

@@ -47,6 +47,7 @@ TEST(WaitingClasses, countAfterSomeDaysOnly) {
     for (const auto& step : steps) {
         clock.ahead = step.day * day;
         server.server().setSettings(written(step.line));
+        server.server().setSettings(server.server().settings());  // as a change of one of them does
         StorageTestClient client;
         ASSERT_EQ(client.open(server.commInfo()), Rc());
         ASSERT_EQ(client.store(fs, u"\\", u"other", std::to_string(step.day)), 0);
