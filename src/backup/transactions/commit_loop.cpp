@@ -263,7 +263,7 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& st
     if (item.status == rc::fileChanging) {
         ++item.changeRetries;
         if (mayKeepChanged(ctx_, item)) {
-            item.changedWhileRead = true;
+            item.changedWhileRead = !OpenDatabases::isIndexOfLog(item);
             item.status = {};
         }
     } else {

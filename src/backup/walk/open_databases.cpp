@@ -1,6 +1,5 @@
 #include "backup/walk/open_databases.h"
 
-#include <algorithm>
 #include <string_view>
 #include <utility>
 
@@ -21,6 +20,13 @@ bool isWhole(const SnapshotSet& copy) {
     return !copy.snapshots().empty() && copy.snapshots().front().restless.empty();
 }
 
+bool liesBesideDatabase(const TxnItem& item, std::string_view end) {
+    const LinuxPath path(fmGetRealFullName(item.fileSpec));
+    if (path.error() != 0 || !path.view().ends_with(end)) return false;
+    const std::string database(path.view().substr(0, path.view().size() - end.size()));
+    return sqliteFileAt(database.c_str()) == SqliteFile::database;
+}
+
 }  // namespace
 
 bool OpenDatabases::isOne(const TxnItem& item, const FileSource* open) {
@@ -36,13 +42,11 @@ bool OpenDatabases::isOne(const TxnItem& item, const FileSource* open) {
 }
 
 bool OpenDatabases::isLogThatWent(const TxnItem& item) {
-    const LinuxPath path(fmGetRealFullName(item.fileSpec));
-    constexpr std::string_view ends[] = {"-wal", "-journal", "-shm"};
-    return path.error() == 0 && std::ranges::any_of(ends, [&](std::string_view end) {
-               const std::string_view file = path.view();
-               const std::string database(file.substr(0, file.size() - std::min(file.size(), end.size())));
-               return file.ends_with(end) && sqliteFileAt(database.c_str()) == SqliteFile::database;
-           });
+    return liesBesideDatabase(item, "-wal") || liesBesideDatabase(item, "-journal") || isIndexOfLog(item);
+}
+
+bool OpenDatabases::isIndexOfLog(const TxnItem& item) {
+    return liesBesideDatabase(item, "-shm");
 }
 
 std::uint64_t OpenDatabases::fileTimeNow() {

@@ -28,6 +28,9 @@ public:
 
     // What SQLite keeps beside a database comes and goes with each change: nobody misses it.
     static bool isLogThatWent(const TxnItem& item);
+    // The "-shm" beside a log changes also when somebody only reads. Whoever opens the database next makes it
+    // anew from the log, so one that is half old and half new is as good.
+    static bool isIndexOfLog(const TxnItem& item);
 
     // Of one that was copied for this request: what was read of it before is of another state.
     bool isCopied(const TxnItem& item) const;

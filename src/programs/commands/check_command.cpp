@@ -139,10 +139,16 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     if (rc == rc::dbCannotOpen && KnownStores::look(folder).ok())
         console.fail("Other backups have taken the place of those in " + folder +
                      " meanwhile. Type the command again to check these.");
-    if (rc.failed()) return rc;
-    if (quick && isAnew) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
+    const bool isStopped = rc == rc::abortedByUser;
+    if (isAnew && (quick || isStopped)) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
     const SeenNotes seen(folder);
     check.isEarlier = !seen.doubts(known, check.notes).empty();
+    const auto believeNewCatalogue = [&] {
+        if (check.isEarlier) nlPrintf(24579);
+        believeCatalogue(server, seen);
+    };
+    if (isAnew && isStopped) believeNewCatalogue();  // else later commands would accuse somebody
+    if (rc.failed()) return rc;
     bool isOwnDoing = false;
     for (FoundNote& note : check.notes)
         if (note.isChanged && seen.wasClosed(known, note)) isOwnDoing = true, note.isChanged = false;
@@ -164,8 +170,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         endWithAtLeast(4);
     }
     if (isAnew) {
-        if (check.isEarlier) nlPrintf(24579);
-        believeCatalogue(server, seen);
+        believeNewCatalogue();
     } else if (check.isChanged()) {
         console.say(
             "Somebody without the key has changed these backups since they were left: files may be there in "
