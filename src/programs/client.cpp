@@ -549,16 +549,10 @@ Rc Client::startOwnServer(SessionObject& session) try {
 }
 
 std::vector<Secret> Client::keptKeys() {
-    std::vector<Secret> keys;
     std::u16string name;
     std::uint64_t next = 0;
     (void)server_->moment(name, next);  // a full disk may not tell it
-    EncryptKeyStore* const store = current<EncryptKeyStore>();
-    if (!store) return keys;
-    const KeyOwner owner{optGetCurrentOptions()->nodeName, name};
-    (void)store->readEncryptKeys(owner, false, keys);
-    if (Secret typed; store->readServersKey(owner, typed).ok()) keys.push_back(std::move(typed));
-    return keys;
+    return keysOfNotes({optGetCurrentOptions()->nodeName, name});
 }
 
 // Without a key nobody can tell.
@@ -624,13 +618,10 @@ void Client::noteMoment() try {
 // is, and may go on with a folder that this computer has used.
 void Client::lookAtNotes(SessionObject& session) const try {
     const SessionLock lock(session);
-    EncryptKeyStore* const store = current<EncryptKeyStore>();
-    if (!store || session.attr.onFailoverServer) return;  // a replica comes behind
+    if (session.attr.onFailoverServer) return;  // a replica comes behind
     const KeyOwner owner{session.attr.names.authorizingNode(), session.attr.serverName};
     const std::u16string& node = session.attr.names.node();
-    std::vector<Secret> keys;
-    (void)store->readEncryptKeys(owner, false, keys);
-    if (Secret typed; store->readServersKey(owner, typed).ok()) keys.push_back(std::move(typed));
+    const std::vector<Secret> keys = keysOfNotes(owner);
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();  // first: others may write notes meanwhile
     ServerCorrTable table;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <utility>
 
+#include "base/current.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
@@ -136,6 +137,15 @@ void SeenNotes::forget(StoreFacts& facts) const {
         const std::string_view disk = std::string_view(fact.about).substr(at + folder_.size());
         return disk.empty() || disk.front() == '.';
     });
+}
+
+std::vector<Secret> keysOfNotes(const KeyOwner& owner) {
+    std::vector<Secret> keys;
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (!store) return keys;
+    (void)store->readEncryptKeys(owner, false, keys);
+    if (Secret typed; store->readServersKey(owner, typed).ok()) keys.push_back(std::move(typed));
+    return keys;
 }
 
 }  // namespace zar

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/secret.h"
+#include "reduction/key_ring.h"
 #include "session/conversation/stores_of_home.h"
 #include "storage/sealed_states.h"
 
@@ -49,5 +51,8 @@ private:
 
     const std::string folder_, store_, disk_;
 };
+
+// The keys that this computer keeps, by which it opens such notes.
+std::vector<Secret> keysOfNotes(const KeyOwner& owner);
 
 }  // namespace zar

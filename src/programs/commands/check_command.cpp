@@ -26,7 +26,6 @@
 #include "programs/run_output.h"
 #include "programs/seen_notes.h"
 #include "programs/shown_names.h"
-#include "reduction/key_ring.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/containers/store_repair.h"
@@ -78,16 +77,11 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder, bo
 
 // Those that this computer keeps, whichever server they are for.
 std::vector<Secret> knownKeys(StorageServer& server) {
-    std::vector<Secret> keys;
-    EncryptKeyStore* const store = current<EncryptKeyStore>();
     const Options options = optGetCurrentOptions();
     const std::u16string node = options->nodeName.empty() ? optComputerName() : options->nodeName;
     std::u16string name;
     std::uint64_t next = 0;
-    if (!store || server.moment(name, next).failed()) return keys;
-    (void)store->readEncryptKeys({node, name}, false, keys);
-    if (Secret key; store->readServersKey({node, name}, key).ok()) keys.push_back(std::move(key));
-    return keys;
+    return server.moment(name, next).ok() ? keysOfNotes({node, name}) : std::vector<Secret>();
 }
 
 // A person has had the catalogue made anew: from now on counts what it has.
