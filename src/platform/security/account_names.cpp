@@ -68,10 +68,11 @@ struct Lately {
     Answer answer;
 
     template <class Find>
-    const Answer& get(Find&& find, SecurityBytes bytes, const Others&... more) {
+    const Answer& get(std::chrono::milliseconds holds, Find&& find, SecurityBytes bytes,
+                      const Others&... more) {
         const bool isSame = !asked.empty() && others == std::tie(more...) && std::ranges::equal(asked, bytes);
         const auto now = std::chrono::steady_clock::now();
-        if (isSame && now - looked < std::chrono::milliseconds(50)) return answer;
+        if (isSame && now - looked < holds) return answer;
         const AccountsState state = accountsNow();
         if (!isSame || accounts != state) {
             answer = find(bytes, more...);
@@ -164,22 +165,22 @@ AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool ar
 }  // namespace
 
 bool isRootsAlone(SecurityBytes withNames) {
-    thread_local Lately<bool> lately;
-    return lately.get(
-        [](SecurityBytes descriptor) {
-            bool isAlone = true;
-            static_cast<void>(withOtherSids(descriptor, [&](const Sid& sid) {
-                isAlone = isAlone && accountOf(sid).second == 0;
-                return sid;
-            }));
-            return isAlone;
-        },
-        withNames);
+    thread_local std::vector<BYTE> lately;  // numbers alone tell, whatever accounts there are
+    thread_local bool isAlone = true;
+    if (lately.empty() || !std::ranges::equal(lately, withNames)) {
+        isAlone = true;
+        static_cast<void>(withOtherSids(withNames, [&](const Sid& sid) {
+            isAlone = isAlone && accountOf(sid).second == 0;
+            return sid;
+        }));
+        lately.assign(withNames.begin(), withNames.end());
+    }
+    return isAlone;
 }
 
 std::vector<BYTE> namesOfAccounts(SecurityBytes descriptor, const PeopleThere& there, std::uint32_t depth) {
     thread_local Lately<std::vector<BYTE>, People, std::uint32_t, std::uint32_t> lately;
-    return lately.get(findNames, descriptor, there.people, there.computer, depth);
+    return lately.get(std::chrono::seconds(1), findNames, descriptor, there.people, there.computer, depth);
 }
 
 AccountsOrigin originOfAccounts(SecurityBytes withNames) {
@@ -193,7 +194,8 @@ AccountsOrigin originOfAccounts(SecurityBytes withNames) {
 
 AccountsHere withAccountsHere(SecurityBytes withNames, const People& people, bool areTheSame) {
     thread_local Lately<AccountsHere, People, bool> lately;
-    return lately.get(findAccounts, withNames, people, areTheSame);
+    // A restore may bring accounts back, and then what is theirs.
+    return lately.get(std::chrono::milliseconds(50), findAccounts, withNames, people, areTheSame);
 }
 
 OwnersByNumber::OwnersByNumber() {
