@@ -578,17 +578,24 @@ void Client::tellIfEarlier(const std::string& folder) {
         doubts = seen.doubts(known, found);
         outdated = seen.outdated(known, found);
     }
-    if (!doubts.empty()) nlPrintf(24575, folder, seen.confirmation(home_));
+    const bool isAnew = seen.isAnew(known);
+    if (!doubts.empty() && isAnew)
+        nlPrintf(24579);
+    else if (!doubts.empty())
+        nlPrintf(24575, folder, seen.confirmation(home_));
+    if (isAnew) doubts.clear();
     const bool isClosed = !onlyReads_ && std::ranges::any_of(found, &FoundNote::isClosed);
-    if (!borrowedHome_ && (isClosed || !doubts.empty() || !outdated.empty()))
+    const bool begins = isAnew && !onlyReads_;  // from now on counts what there is
+    if (!borrowedHome_ && (begins || isClosed || !doubts.empty() || !outdated.empty()))
         (void)stores.change([&](StoreFacts& facts) {
+            if (begins) seen.forget(facts);
             for (const StoreFact& fact : outdated) std::erase(facts, fact);
             for (const StoreFact& fact : doubts) facts.put(fact);
             if (isClosed) seen.noteClosed(facts, found);
         });
     std::u16string name;
     std::uint64_t next = 0;
-    if (!doubts.empty() || server_->moment(name, next).failed()) return;
+    if (isAnew || !doubts.empty() || server_->moment(name, next).failed()) return;
     const StoreFact now = seen.progress(name, next);
     if (known.isEarlier(now.about, now.number))
         nlPrintf(17504, folder);

@@ -17,7 +17,8 @@
 namespace zar {
 namespace {
 
-constexpr const char *hadNote = "sealed", *lostNote = "unsealed", *closedNote = "closed";
+constexpr const char *hadNote = "sealed", *lostNote = "unsealed", *closedNote = "closed",
+                     *newCatalogue = "anew";
 
 bool has(const StoreFacts& facts, const StoreFact& fact) {
     return std::ranges::find(facts, fact) != facts.end();
@@ -96,7 +97,15 @@ void SeenNotes::noteClosed(StoreFacts& facts, const std::vector<FoundNote>& foun
 }
 
 bool SeenNotes::wasClosed(const StoreFacts& known, const FoundNote& found) const {
-    return has(known, factOf(closedNote, found));
+    return has(known, factOf(closedNote, found)) || isAnew(known);
+}
+
+StoreFact SeenNotes::madeAnew() const {
+    return {store_, newCatalogue, nameOf("")};
+}
+
+bool SeenNotes::isAnew(const StoreFacts& known) const {
+    return has(known, madeAnew());
 }
 
 std::vector<StoreFact> SeenNotes::outdated(const StoreFacts& known,

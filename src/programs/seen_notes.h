@@ -33,6 +33,9 @@ public:
     // what somebody else has changed.
     void noteClosed(StoreFacts& facts, const std::vector<FoundNote>& found) const;
     bool wasClosed(const StoreFacts& known, const FoundNote& found) const;
+    // A repair has begun to make the catalogue anew, and it is not known yet how it was left.
+    StoreFact madeAnew() const;
+    bool isAnew(const StoreFacts& known) const;
     // What was known of file spaces that are gone: they may begin anew without a note.
     std::vector<StoreFact> outdated(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     // How it is left.

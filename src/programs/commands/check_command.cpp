@@ -43,6 +43,11 @@ void endWithAtLeast(std::int32_t status) {
 
 Rc repair(StorageServer& server, Console& console, const std::string& folder, bool& isAnew) {
     StoreRepair repair;
+    repair.beginsAnew = [&] {  // killed from then on, it accuses nobody
+        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
+            facts.put(SeenNotes(folder).madeAnew());
+        });
+    };
     const Rc rc = server.repair(repair);
     if (rc == rc::fileInUse)
         console.fail("Somebody uses these backups. End zarserver and other runs of zarc first.");
@@ -90,7 +95,7 @@ void believeCatalogue(StorageServer& server, const SeenNotes& seen) {
     (void)server.beginChanges(keys);
     (void)server.endChanges(keys);
     std::vector<FoundNote> notes;
-    if (keys.empty() || server.notes(keys, CompareStates::no, notes).failed()) return;
+    if (!keys.empty() && server.notes(keys, CompareStates::no, notes).failed()) return;
     (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
         seen.forget(facts);
         seen.remember(facts, notes, SeenNotes::Left::changed);
@@ -134,8 +139,9 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         console.fail("Other backups have taken the place of those in " + folder +
                      " meanwhile. Type the command again to check these.");
     const bool isStopped = rc == rc::abortedByUser;
-    if (isAnew && (quick || isStopped)) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
     const SeenNotes seen(folder);
+    isAnew |= seen.isAnew(known);
+    if (isAnew && (quick || isStopped)) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
     check.isEarlier = !seen.doubts(known, check.notes).empty();
     const auto believeNewCatalogue = [&] {
         if (check.isEarlier) nlPrintf(24579);

@@ -86,6 +86,7 @@ Rc repairCatalogue(ObjectStore& store, StoreRepair& repair) {
     if (const Rc rc = examine(database, repair.wasSound); rc.failed()) return rc;
     if (!repair.wasSound) {
         if (const Rc rc = examine(copy, repair.fromCopy); rc.failed()) return rc;
+        if (repair.beginsAnew) repair.beginsAnew();
         if (psFileExists(database))
             if (const Rc rc = setAside(database, repair.setAside); rc.failed()) return rc;
         Rc rc;

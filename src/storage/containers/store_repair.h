@@ -3,6 +3,8 @@
 // well, and learns from the containers what it does not know.
 #pragma once
 
+#include <functional>
+
 #include "base/rc.h"
 #include "storage/containers/take_in.h"
 #include "storage/object_store.h"
@@ -13,7 +15,8 @@ namespace zar {
 Rc copyCatalogue(ObjectStore& store);
 
 struct StoreRepair {
-    bool wasSound = false;  // nothing was set aside
+    std::function<void()> beginsAnew{};  // before anything is set aside
+    bool wasSound = false;               // nothing was set aside
     bool fromCopy = false;
     std::u16string setAside;  // where the damaged one lies now
     TakenIn taken;
