@@ -53,7 +53,7 @@ std::filesystem::path fileOf(std::string path) {
     return prefix / "drive_c" / path.substr(3);
 }
 
-Ended runOnce(std::vector<std::string> words, const std::string& input) {
+Ended run(std::vector<std::string> words, const std::string& input) {
     if (words.at(0).find("\\zar-") != std::string::npos) {
         std::string magic(2, '\0');
         std::ifstream(fileOf(words[0])).read(magic.data(), 2);
@@ -83,14 +83,6 @@ Ended runOnce(std::vector<std::string> words, const std::string& input) {
     int status = 0;
     waitpid(child, &status, 0);
     ended.exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 127;
-    return ended;
-}
-
-// On a busy computer Wine sometimes ends with 1 before the program has begun.
-Ended run(const std::vector<std::string>& words, const std::string& input) {
-    Ended ended = runOnce(words, input);
-    for (int more = 4; more > 0 && ended.exitCode == 1 && ended.output.empty(); --more)
-        ended = runOnce(words, input);
     return ended;
 }
 
