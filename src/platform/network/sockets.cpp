@@ -334,7 +334,12 @@ int waitFor(std::span<pollfd> sockets, std::optional<std::chrono::microseconds> 
 
 }  // namespace
 
+// While a thread sends, Linux does not note that the other end has closed. Who asks for the state of the line
+// waits until it has.
 bool partnerHasLeft(SOCKET socket) {
+    tcp_info line = {};
+    socklen_t size = sizeof line;
+    (void)::getsockopt(number(socket), IPPROTO_TCP, TCP_INFO, &line, &size);
     pollfd end = {number(socket), POLLRDHUP, 0};
     return poll(&end, 1, 0) == 1;
 }

@@ -137,6 +137,27 @@ TEST(Sockets, aListenerGetsItsPortBack) {
     }
 }
 
+TEST(Sockets, knowWhoHasLeftWhileTheyAreSentTo) {
+    const Socket listener(socket(Family::ipv4));
+    const Address address = listenOn(listener, Family::ipv4);
+    int unnoticed = 0;
+    for (int round = 0; round < 300; ++round) {
+        Socket client(socket(Family::ipv4));
+        ASSERT_EQ(connect(client, address), 0);
+        const Socket server(accept(listener));
+        EXPECT_FALSE(partnerHasLeft(server));
+        const std::jthread sender([&] {
+            const std::string much(300'000, 'x');
+            while (send(server, bytes(much)) > 0) continue;
+        });
+        std::vector<BYTE> room(65536);
+        for (int i = 0; i < 20 + round % 20; ++i) EXPECT_GT(recv(client, room), 0);
+        client.close();
+        unnoticed += !partnerHasLeft(server);
+    }
+    EXPECT_EQ(unnoticed, 0);
+}
+
 TEST(Sockets, waitsEndInTimeOrWhenAsked) {
     const Socket listener(socket(Family::ipv4));
     listenOn(listener, Family::ipv4);
