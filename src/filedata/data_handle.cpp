@@ -20,6 +20,7 @@
 #include "platform/files/files.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
+#include "platform/files/small_file.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/files/write_back.h"
@@ -45,16 +46,28 @@ bool inUse(DWORD error) {
     return error == ERROR_SHARING_VIOLATION || error == ERROR_USER_MAPPED_FILE;
 }
 
+bool isReadAtOnce(const DataHandle& object) {
+    return object.isFile() && !object.streamFormat && !object.rawEncrypted() &&
+           !object.spec.extras->dataSourceInUse && !(object.attrib.flags & attribFlag::sparseRanges) &&
+           object.attrib.fileSize > 0 && object.attrib.fileSize <= SmallFile::largest;
+}
+
 Rc openToRead(DataHandle& object) {
     if (object.has(FILE_ATTRIBUTE_DEVICE)) return rc::notDiskFile;
     const bool alone = object.mode == OpenMode::readStatic;
     // What a directory or an enciphered file holds is not read here, so it need not be readable.
     const bool dataElsewhere = object.isDirectory() || object.rawEncrypted();
     const DWORD access = dataElsewhere ? READ_CONTROL : GENERIC_READ | READ_CONTROL;
+    const DWORD share = alone ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE;
     DWORD error = 0;
-    object.file = FileHandle(uc_CreateFile(object.openName, access,
-                                           alone ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE,
-                                           OPEN_EXISTING, onObject | FILE_FLAG_SEQUENTIAL_SCAN, error));
+    if (isReadAtOnce(object)) {
+        SmallFile small{object.attrib.fileSize, object.attrib.dep.ftLastWriteTime, {}};
+        object.file = FileHandle(uc_OpenSmallFile(object.openName, access, share, onObject, small, error));
+        object.content = std::move(small.content);
+    } else {
+        object.file = FileHandle(uc_CreateFile(object.openName, access, share, OPEN_EXISTING,
+                                               onObject | FILE_FLAG_SEQUENTIAL_SCAN, error));
+    }
     if (inUse(error)) {
         ZAR_TRACE(TR_FILEOPS, "HlOpen(): File '%s' is in use by another process.\n", object.name);
         return alone ? rc::fileChanging : rc::fileInUse;

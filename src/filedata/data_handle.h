@@ -45,8 +45,9 @@ struct DataHandle {
 
     // Reading: it is no longer what was announced.
     bool changed = false;
-    std::uint32_t checksum = 0;  // crc32c of the file's data so far
-    FileDataWatch watch;         // may be empty
+    std::vector<std::uint8_t> content;  // of a small file, as announced; else empty
+    std::uint32_t checksum = 0;         // crc32c of the file's data so far
+    FileDataWatch watch;                // may be empty
 
     // Writing: what blocks said before the object was made. Empty: nothing was said.
     std::vector<std::uint8_t> security;  // a whole descriptor

@@ -187,7 +187,8 @@ Rc fioClose(fioHandlePtr& handle, bool* stands) {
 
 bool fioChangedWhileRead(const fioHandle& handle) {
     const DataHandle& object = *handle.object_;
-    if (object.changed || object.isDirectory() || object.isRoot) return object.changed;
+    if (object.changed || object.isDirectory() || object.isRoot || !object.content.empty())
+        return object.changed;
     return !fioHasSizeAndDate(object.file.get(), object.attrib.fileSize, object.attrib.dep.ftLastWriteTime);
 }
 

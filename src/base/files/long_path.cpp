@@ -51,6 +51,12 @@ HANDLE uc_CreateFile(std::u16string_view name, DWORD access, DWORD share, DWORD 
     });
 }
 
+HANDLE uc_OpenSmallFile(std::u16string_view name, DWORD access, DWORD share, DWORD flags, SmallFile& file,
+                        DWORD& error) {
+    return withName(name, INVALID_HANDLE_VALUE, error,
+                    [&](const WCHAR* path) { return openSmallFile(path, access, share, flags, file); });
+}
+
 bool uc_CreateDirectory(std::u16string_view name, DWORD& error, const SECURITY_ATTRIBUTES* security) {
     return done(
         name, error, [&](const WCHAR* path) { return CreateDirectoryW(path, security); }, newDirectoryLimit);

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "platform/files/files.h"
+#include "platform/files/small_file.h"
 
 namespace zar {
 
@@ -18,6 +19,8 @@ std::u16string w32AddLongPathPrefix(std::u16string_view name);
 
 HANDLE uc_CreateFile(std::u16string_view name, DWORD access, DWORD share, DWORD disposition, DWORD flags,
                      DWORD& error, const SECURITY_ATTRIBUTES* security = nullptr);
+HANDLE uc_OpenSmallFile(std::u16string_view name, DWORD access, DWORD share, DWORD flags, SmallFile& file,
+                        DWORD& error);
 bool uc_CreateDirectory(std::u16string_view name, DWORD& error,
                         const SECURITY_ATTRIBUTES* security = nullptr);
 bool uc_DeleteFile(std::u16string_view name, DWORD& error);

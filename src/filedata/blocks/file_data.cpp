@@ -66,7 +66,11 @@ Rc FileData::read(std::span<std::uint8_t> room, std::size_t& count) {
         room = room.first(std::min(room.size(), most));
     const FileHandle& file = source_.isOpen() ? source_ : object_.file;
     DWORD done = 0;
-    if (!ReadFile(file.get(), room.data(), static_cast<DWORD>(room.size()), &done, nullptr)) {
+    if (!object_.content.empty()) {
+        const ByteView rest = ByteView(object_.content).subspan(static_cast<std::size_t>(position_));
+        done = static_cast<DWORD>(std::min(room.size(), rest.size()));
+        std::copy_n(rest.begin(), done, room.begin());
+    } else if (!ReadFile(file.get(), room.data(), static_cast<DWORD>(room.size()), &done, nullptr)) {
         const Rc rc = TransWin32RC(GetLastError(), u"FileRead(): ReadFile", snapshotErrors());
         return rc == rc::ioFailure ? rc::readFailed : rc;
     }

@@ -9,7 +9,9 @@
 #include "platform/files/extras.h"
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
+#include "platform/files/mapped_writes.h"
 #include "platform/files/open_file.h"
+#include "platform/files/small_file.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
@@ -154,6 +156,22 @@ DWORD overwrite(DiskFile& file, DWORD disposition) {
     return removeNamedStreams(file.object());
 }
 
+// What has no places to read at, as a pipe, gives nothing away.
+void readWhole(int opened, SmallFile& file) {
+    const auto size = static_cast<std::size_t>(file.size);
+    file.content.resize(size + 1);
+    const ssize_t count = pread(opened, file.content.data(), file.content.size(), 0);
+    file.content.resize(count == static_cast<ssize_t>(size) ? size : 0);
+}
+
+// Whether it is what the list has shown, and no program writes to it through its memory.
+bool isAsSeen(const SmallFile& file, const struct stat& facts) {
+    const timespec& written = facts.st_mtim;
+    return S_ISREG(facts.st_mode) && static_cast<std::uint64_t>(facts.st_size) == file.size &&
+           stepsOf({written.tv_sec, static_cast<std::uint32_t>(written.tv_nsec), 0}) == file.written &&
+           isSettled(facts.st_ctim.tv_sec);
+}
+
 // Turns what was opened into the object that the wish is about, or says why not.
 DWORD settle(const LinuxPath& path, const Wish& wish, std::span<const BYTE> protection, Opened& opened,
              struct stat& facts) {
@@ -182,7 +200,7 @@ DWORD settle(const LinuxPath& path, const Wish& wish, std::span<const BYTE> prot
 
 // Null with the last error set.
 std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::span<const BYTE> protection,
-                                     const Wish& wish, bool& existed) {
+                                     const Wish& wish, bool& existed, SmallFile* small) {
     const auto fail = [](DWORD code) {
         SetLastError(code);
         return nullptr;
@@ -198,7 +216,9 @@ std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::sp
     Opened opened;
     struct stat facts;
     if (const DWORD error = open(path, base, !protection.empty(), opened)) return fail(error);
+    if (small) readWhole(opened.file.number(), *small);
     if (const DWORD error = settle(path, base, protection, opened, facts)) return fail(error);
+    if (small && !isAsSeen(*small, facts)) small->content.clear();
 
     ShareEntry entry;
     const DWORD uses = (wish.reads ? FILE_SHARE_READ : 0) | (wish.writes ? FILE_SHARE_WRITE : 0) |
@@ -229,10 +249,8 @@ std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::sp
     return file;
 }
 
-}  // namespace
-
-HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security,
-                   DWORD disposition, DWORD flagsAndAttributes, HANDLE) {
+HANDLE createFile(const WCHAR* name, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security,
+                  DWORD disposition, DWORD flagsAndAttributes, SmallFile* small) {
     const auto fail = [](DWORD code) {
         SetLastError(code);
         return INVALID_HANDLE_VALUE;
@@ -250,7 +268,7 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
         object = openVolumeDevice(path, access);
     } else {
         const auto protection = security ? security->securityDescriptor : std::span<const BYTE>();
-        object = openObject(path, share, protection, wish, existed);
+        object = openObject(path, share, protection, wish, existed, small);
     }
     if (!object) return INVALID_HANDLE_VALUE;
     const HANDLE handle = openHandle(std::move(object));
@@ -258,4 +276,15 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     const bool tells = disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
     SetLastError(tells && existed ? ERROR_ALREADY_EXISTS : ERROR_SUCCESS);
     return handle;
+}
+
+}  // namespace
+
+HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_ATTRIBUTES* security,
+                   DWORD disposition, DWORD flagsAndAttributes, HANDLE) {
+    return createFile(name, access, share, security, disposition, flagsAndAttributes, nullptr);
+}
+
+HANDLE zar::openSmallFile(const WCHAR* name, DWORD access, DWORD share, DWORD flags, SmallFile& file) {
+    return createFile(name, access, share, nullptr, OPEN_EXISTING, flags, &file);
 }

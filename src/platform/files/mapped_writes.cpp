@@ -5,7 +5,6 @@
 
 #include <cerrno>
 #include <csignal>
-#include <ctime>
 
 #include "platform/files/open_file.h"
 
@@ -19,10 +18,14 @@ int whyNoLease(int descriptor) {
     return 0;
 }
 
-void settleDates(HANDLE file) {
+bool isSettled(std::time_t changed) {
     constexpr std::time_t minute = 60;
+    return changed + minute < std::time(nullptr);
+}
+
+void settleDates(HANDLE file) {
     const DiskFile* const open = objectOf<DiskFile>(file);
-    if (!open || open->openedAs().changed.tv_sec + minute < std::time(nullptr)) return;
+    if (!open || isSettled(open->openedAs().changed.tv_sec)) return;
     if (whyNoLease(open->descriptor()) != 0) (void)fdatasync(open->descriptor());
 }
 
