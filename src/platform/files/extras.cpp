@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/little_endian.h"
 #include "platform/machine.h"
 
 namespace zar {
@@ -10,19 +11,6 @@ namespace {
 
 constexpr std::uint8_t formatVersion = 1;
 constexpr std::size_t recordSize = 13;  // version, attributes, creation time; little-endian
-
-template <class T>
-T load(const std::uint8_t* from) {
-    T value = 0;
-    for (std::size_t i = sizeof(T); i-- > 0;) value = static_cast<T>(std::uint64_t{value} << 8 | from[i]);
-    return value;
-}
-
-template <class T>
-void store(std::uint8_t* to, T value) {
-    for (std::size_t i = 0; i < sizeof(T); ++i)
-        to[i] = static_cast<std::uint8_t>(std::uint64_t{value} >> 8 * i);
-}
 
 const char* nameFor(bool link) {
     return link ? extrasAttributeOfLink : extrasAttribute;
@@ -34,7 +22,7 @@ FileExtras readExtras(const ObjectRef& object, bool link) {
     std::uint8_t record[recordSize];
     const ssize_t size = object.attribute(nameFor(link), record, sizeof record);
     if (size != recordSize || record[0] != formatVersion) return {};
-    return {load<DWORD>(record + 1) & keptAttributes, load<std::uint64_t>(record + 5)};
+    return {littleEndian(record + 1) & keptAttributes, littleEndian<std::uint64_t>(record + 5)};
 }
 
 int writeExtras(const ObjectRef& object, bool link, const FileExtras& extras) {
@@ -44,8 +32,8 @@ int writeExtras(const ObjectRef& object, bool link, const FileExtras& extras) {
         if (failed && (errno == ENODATA || errno == ENOTSUP || link)) return 0;
     } else {
         std::uint8_t record[recordSize] = {formatVersion};
-        store(record + 1, extras.attributes);
-        store(record + 5, extras.creationTime);
+        setLittleEndian(record + 1, extras.attributes);
+        setLittleEndian<std::uint64_t>(record + 5, extras.creationTime);
         failed = object.setAttribute(nameFor(link), record, sizeof record);
         if (failed && (errno == ENOTSUP || errno == ENOSPC || link)) {
             if (!link) noticeNoAttributes();

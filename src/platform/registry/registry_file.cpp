@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "platform/little_endian.h"
 #include "platform/registry/registry.h"
 #include "platform/text/text.h"
 
@@ -50,9 +51,7 @@ void appendValue(std::string& out, const RegistryValue& value) {
         out += " = text ";
         appendQuoted(out, std::u16string_view(text).substr(0, text.size() - 1));
     } else if (value.type == REG_DWORD && value.data.size() == 4) {
-        DWORD number = 0;
-        for (std::size_t i = 4; i-- > 0;) number = number << 8 | value.data[i];
-        out += " = number " + std::to_string(number);
+        out += " = number " + std::to_string(littleEndian(value.data.data()));
     } else {
         out += " = " + std::to_string(value.type) + " ";
         for (const BYTE byte : value.data) appendHex(out, byte, 2);

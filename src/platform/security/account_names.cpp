@@ -9,6 +9,7 @@
 #include <set>
 #include <tuple>
 
+#include "platform/little_endian.h"
 #include "platform/security/changed_security.h"
 
 namespace zar {
@@ -29,22 +30,13 @@ Sid sidOf(AccountKind kind, std::uint32_t number) {
     return kind == AccountKind::user ? sidOfUser(number) : sidOfGroup(number);
 }
 
-std::uint32_t numberIn(SecurityBytes bytes) {
-    std::uint32_t number = 0;
-    for (std::size_t i = 4; i > 0; --i) number = number << 8 | bytes[i - 1];
-    return number;
-}
-void putNumber(std::vector<BYTE>& bytes, std::uint32_t number) {
-    for (int shift = 0; shift < 32; shift += 8) bytes.push_back(static_cast<BYTE>(number >> shift));
-}
-
 template <class Use>
 void forEachEntry(SecurityBytes bytes, Use&& use) {
     if (bytes.size() < mark.size() || !std::equal(mark.begin(), mark.end(), bytes.begin())) return;
     for (bytes = bytes.subspan(mark.size()); bytes.size() >= headSize;) {
         const std::size_t size = bytes[5];
         if (size == 0 || bytes.size() - headSize < size) break;
-        use(bytes[0], numberIn(bytes.subspan(1)), bytes.subspan(headSize, size));
+        use(bytes[0], littleEndian(&bytes[1]), bytes.subspan(headSize, size));
         bytes = bytes.subspan(headSize + size);
     }
 }
@@ -87,7 +79,7 @@ struct Lately {
 
 void put(std::vector<BYTE>& bytes, BYTE kind, std::uint32_t number, std::string_view name) {
     bytes.push_back(kind);
-    putNumber(bytes, number);
+    appendLittleEndian(bytes, number, 4);
     bytes.push_back(static_cast<BYTE>(name.size()));
     bytes.insert(bytes.end(), name.begin(), name.end());
 }
@@ -95,7 +87,7 @@ void put(std::vector<BYTE>& bytes, BYTE kind, std::uint32_t number, std::string_
 std::vector<BYTE> findNames(SecurityBytes descriptor, const People& people, std::uint32_t computer,
                             std::uint32_t depth) {
     std::vector<BYTE> bytes(mark.begin(), mark.end()), its;
-    putNumber(its, computer);
+    appendLittleEndian(its, computer, 4);
     put(bytes, origin, depth, std::string(its.begin(), its.end()));
     std::set<Number> seen;
     static_cast<void>(withOtherSids(descriptor, [&](const Sid& sid) {
@@ -187,7 +179,8 @@ AccountsOrigin originOfAccounts(SecurityBytes withNames) {
     AccountsOrigin found;
     forEachEntry(withNames.subspan(GetSecurityDescriptorLength(withNames)),
                  [&](BYTE kind, std::uint32_t depth, SecurityBytes computer) {
-                     if (kind == origin && computer.size() == 4) found = {depth, numberIn(computer)};
+                     if (kind == origin && computer.size() == 4)
+                         found = {depth, littleEndian(computer.data())};
                  });
     return found;
 }

@@ -2,6 +2,8 @@
 
 #include <cerrno>
 
+#include "platform/little_endian.h"
+
 namespace zar {
 namespace {
 
@@ -25,15 +27,11 @@ int readAcl(const ObjectRef& object, AclUse use, PosixAcl& acl) {
         size = object.attribute(nameOf(use), bytes.data(), bytes.size());
     }
     if (size < 0) return errno == ENODATA || errno == ENOTSUP ? 0 : errno;
-    const auto number = [&](std::size_t at, std::size_t length) {
-        std::uint32_t value = 0;
-        for (std::size_t i = length; i-- > 0;) value = value << 8 | bytes[at + i];
-        return value;
-    };
     for (std::size_t at = headerSize; at + entrySize <= static_cast<std::size_t>(size); at += entrySize) {
-        const auto kind = static_cast<PosixAclEntry::Kind>(number(at, 2));
+        const BYTE* const entry = &bytes[at];
+        const auto kind = static_cast<PosixAclEntry::Kind>(littleEndian<std::uint16_t>(entry));
         const bool named = kind == PosixAclEntry::user || kind == PosixAclEntry::namedGroup;
-        acl.push_back({kind, static_cast<std::uint16_t>(number(at + 2, 2)), named ? number(at + 4, 4) : 0});
+        acl.push_back({kind, littleEndian<std::uint16_t>(entry + 2), named ? littleEndian(entry + 4) : 0});
     }
     return 0;
 }
@@ -42,15 +40,12 @@ int writeAcl(const ObjectRef& object, AclUse use, const PosixAcl& acl) {
     if (acl.empty())
         return object.removeAttribute(nameOf(use)) == 0 || errno == ENODATA || errno == ENOTSUP ? 0 : errno;
     std::vector<std::uint8_t> bytes;
-    const auto append = [&](std::uint32_t value, std::size_t length) {
-        for (std::size_t i = 0; i < length; ++i) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * i));
-    };
-    append(2, headerSize);
+    appendLittleEndian(bytes, 2, headerSize);
     for (const PosixAclEntry& entry : acl) {
         const bool named = entry.kind == PosixAclEntry::user || entry.kind == PosixAclEntry::namedGroup;
-        append(entry.kind, 2);
-        append(entry.allowed, 2);
-        append(named ? entry.id : noId, 4);
+        appendLittleEndian(bytes, entry.kind, 2);
+        appendLittleEndian(bytes, entry.allowed, 2);
+        appendLittleEndian(bytes, named ? entry.id : noId, 4);
     }
     return object.setAttribute(nameOf(use), bytes.data(), bytes.size()) == 0 ? 0 : errno;
 }

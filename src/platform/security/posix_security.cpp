@@ -15,6 +15,7 @@
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
+#include "platform/little_endian.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
@@ -51,9 +52,6 @@ std::vector<BYTE> descriptorOf(const Protection& protection) {
 std::vector<BYTE> fingerprintOf(const Protection& protection) {
     std::vector<BYTE> out;
     std::uint64_t hash = 0xCBF29CE484222325;
-    const auto append = [&](std::uint64_t value, std::size_t size) {
-        for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
-    };
     for (const PosixAcl* acl : {&protection.access, &protection.inherited}) {
         hash = (hash ^ acl->size()) * 0x100000001B3;
         for (const PosixAclEntry& entry : *acl)
@@ -61,10 +59,10 @@ std::vector<BYTE> fingerprintOf(const Protection& protection) {
                  {std::uint32_t{entry.kind}, std::uint32_t{entry.allowed}, entry.id})
                 hash = (hash ^ part) * 0x100000001B3;
     }
-    append(protection.facts.owner, 4);
-    append(protection.facts.group, 4);
-    append(protection.facts.mode & 07777, 4);
-    append(hash, 8);
+    appendLittleEndian(out, protection.facts.owner, 4);
+    appendLittleEndian(out, protection.facts.group, 4);
+    appendLittleEndian(out, protection.facts.mode & 07777, 4);
+    appendLittleEndian(out, hash, 8);
     return out;
 }
 

@@ -9,6 +9,7 @@
 #include <array>
 
 #include "platform/errors.h"
+#include "platform/little_endian.h"
 #include "platform/security/access_list.h"
 #include "platform/security/security.h"
 
@@ -18,16 +19,6 @@ namespace {
 constexpr std::size_t headerSize = 20;
 constexpr std::size_t listHeaderSize = 8;
 constexpr std::size_t entryHeaderSize = 8;
-
-std::uint32_t number(SecurityBytes bytes, std::size_t at, std::size_t size) {
-    std::uint32_t value = 0;
-    for (std::size_t i = size; i-- > 0;) value = value << 8 | bytes[at + i];
-    return value;
-}
-
-void append(std::vector<BYTE>& out, std::uint32_t value, std::size_t size) {
-    for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
-}
 
 // The parts by the order of their offsets.
 enum Part { owner, group, sacl, dacl };
@@ -40,17 +31,17 @@ struct Layout {
 // The list that the bytes begin with; empty when it is damaged.
 SecurityBytes listAt(SecurityBytes bytes) {
     if (bytes.size() < listHeaderSize) return {};
-    const std::size_t size = number(bytes, 2, 2);
+    const std::size_t size = littleEndian<WORD>(&bytes[2]);
     if (size < listHeaderSize || size > bytes.size()) return {};
     return bytes.first(size);
 }
 
 bool takeApart(SecurityBytes bytes, Layout& layout) {
     if (bytes.size() < headerSize || bytes[0] != 1) return false;
-    layout.control = static_cast<WORD>(number(bytes, 2, 2));
+    layout.control = littleEndian<WORD>(&bytes[2]);
     if (!(layout.control & SE_SELF_RELATIVE)) return false;
     for (const Part part : {owner, group, sacl, dacl}) {
-        const std::size_t offset = number(bytes, 4 + 4 * part, 4);
+        const std::size_t offset = littleEndian(&bytes[4 + 4 * part]);
         const bool list = part == sacl || part == dacl;
         if (list && !(layout.control & (part == dacl ? SE_DACL_PRESENT : SE_SACL_PRESENT))) continue;
         if (offset == 0) continue;
@@ -90,11 +81,11 @@ std::optional<std::vector<AccessEntry>> readAccessList(SecurityBytes bytes) {
     if (list.empty()) return std::nullopt;
     std::vector<AccessEntry> entries;
     std::size_t at = listHeaderSize;
-    for (std::size_t left = number(list, 4, 2); left > 0; --left) {
+    for (std::size_t left = littleEndian<WORD>(&list[4]); left > 0; --left) {
         if (list.size() - at < entryHeaderSize) return std::nullopt;
-        const std::size_t size = number(list, at + 2, 2);
+        const std::size_t size = littleEndian<WORD>(&list[at + 2]);
         if (size < entryHeaderSize || size > list.size() - at) return std::nullopt;
-        AccessEntry entry{list[at], list[at + 1], number(list, at + 4, 4), {}, {}};
+        AccessEntry entry{list[at], list[at + 1], littleEndian(&list[at + 4]), {}, {}};
         const SecurityBytes rest = list.subspan(at + entryHeaderSize, size - entryHeaderSize);
         if (entry.type <= AccessEntry::audit) {
             const std::optional<Sid> sid = Sid::parse(rest);
@@ -113,19 +104,18 @@ std::vector<BYTE> makeAccessList(std::span<const AccessEntry> entries) {
     constexpr std::size_t usualEntry = entryHeaderSize + 16;
     std::vector<BYTE> out;
     out.reserve(listHeaderSize + entries.size() * usualEntry);
-    append(out, 2, 4);
-    append(out, static_cast<std::uint32_t>(entries.size()), 2);
-    append(out, 0, 2);
+    appendLittleEndian(out, 2, 4);
+    appendLittleEndian(out, entries.size(), 2);
+    appendLittleEndian(out, 0, 2);
     for (const AccessEntry& entry : entries) {
         const std::vector<BYTE> sid = entry.sid.valid() ? entry.sid.bytes() : entry.rest;
         out.push_back(entry.type);
         out.push_back(entry.flags);
-        append(out, static_cast<std::uint32_t>(entryHeaderSize + sid.size()), 2);
-        append(out, entry.mask, 4);
+        appendLittleEndian(out, entryHeaderSize + sid.size(), 2);
+        appendLittleEndian(out, entry.mask, 4);
         out.insert(out.end(), sid.begin(), sid.end());
     }
-    out[2] = static_cast<BYTE>(out.size());
-    out[3] = static_cast<BYTE>(out.size() >> 8);
+    setLittleEndian<WORD>(&out[2], static_cast<WORD>(out.size()));
     return out;
 }
 
@@ -137,8 +127,7 @@ std::vector<BYTE> makeSecurityDescriptor(const SecurityParts& parts) {
     WORD control = parts.control | SE_SELF_RELATIVE;
     const auto add = [&](Part part, SecurityBytes bytes) {
         if (bytes.empty()) return;
-        for (std::size_t i = 0; i < 4; ++i)
-            out[4 + 4 * static_cast<std::size_t>(part) + i] = static_cast<BYTE>(out.size() >> 8 * i);
+        setLittleEndian(&out[4 + 4 * static_cast<std::size_t>(part)], static_cast<DWORD>(out.size()));
         out.insert(out.end(), bytes.begin(), bytes.end());
     };
     if (parts.owner.valid()) add(owner, parts.owner.bytes());
@@ -172,7 +161,7 @@ DWORD GetSecurityDescriptorLength(SecurityBytes descriptor) {
 }
 
 WORD GetSecurityDescriptorControl(SecurityBytes descriptor) {
-    return descriptor.size() < headerSize ? WORD{0} : static_cast<WORD>(number(descriptor, 2, 2));
+    return descriptor.size() < headerSize ? WORD{0} : littleEndian<WORD>(&descriptor[2]);
 }
 
 BOOL GetSecurityDescriptorOwner(SecurityBytes descriptor, Sid* sid) {

@@ -1,6 +1,7 @@
 #include <bit>
 #include <cstring>
 
+#include "platform/little_endian.h"
 #include "platform/security/accounts.h"
 #include "platform/text/unicode.h"
 
@@ -35,11 +36,7 @@ std::optional<Sid> Sid::parse(std::span<const BYTE> bytes) {
         return std::nullopt;
     Sid sid;
     for (std::size_t i = 2; i < 8; ++i) sid.authority_ = sid.authority_ << 8 | bytes[i];
-    for (std::size_t i = 0; i < bytes[1]; ++i) {
-        std::uint32_t part = 0;
-        for (std::size_t byte = 4; byte-- > 0;) part = part << 8 | bytes[8 + 4 * i + byte];
-        sid.parts_.push_back(part);
-    }
+    for (std::size_t i = 0; i < bytes[1]; ++i) sid.parts_.push_back(littleEndian(&bytes[8 + 4 * i]));
     return sid;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
+#include "platform/little_endian.h"
 #include "platform/security/posix_security.h"
 #include "platform/streams/named_streams.h"
 #include "platform/streams/reparse.h"
@@ -54,18 +55,14 @@ private:
     std::shared_ptr<OpenFile> stream_;
 };
 
-void put(std::vector<BYTE>& out, std::uint64_t value, std::size_t size) {
-    for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
-}
-
 Piece& ReadContext::add(DWORD kind, DWORD attributes, std::uint64_t size, std::u16string_view name) {
     Piece& piece = pieces_.emplace_back();
     piece.size = size;
-    put(piece.front, kind, 4);
-    put(piece.front, attributes, 4);
-    put(piece.front, size, 8);
-    put(piece.front, 2 * name.size(), 4);
-    for (const char16_t c : name) put(piece.front, c, 2);
+    appendLittleEndian(piece.front, kind, 4);
+    appendLittleEndian(piece.front, attributes, 4);
+    appendLittleEndian(piece.front, size, 8);
+    appendLittleEndian(piece.front, 2 * name.size(), 4);
+    for (const char16_t c : name) appendLittleEndian(piece.front, c, 2);
     piece.headerSize = piece.front.size();
     return piece;
 }
@@ -87,7 +84,7 @@ DWORD ReadContext::planData(std::uint64_t size, bool sparse) {
     ranges.push_back({size, 0});  // tells where the file ends
     for (const AllocatedRange& range : ranges) {
         Piece& piece = add(BACKUP_SPARSE_BLOCK, STREAM_SPARSE_ATTRIBUTE, range.length + 8);
-        put(piece.front, range.offset, 8);
+        appendLittleEndian(piece.front, range.offset, 8);
         piece.offset = range.offset;
         piece.size = range.length;
     }

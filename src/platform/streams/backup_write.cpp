@@ -6,6 +6,7 @@
 
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
+#include "platform/little_endian.h"
 #include "platform/machine.h"
 #include "platform/security/posix_security.h"
 #include "platform/streams/named_streams.h"
@@ -21,12 +22,6 @@ namespace {
 constexpr std::size_t headerSize = 20;
 constexpr std::size_t longestName = 4096;        // bytes
 constexpr std::uint64_t largestBlock = 1 << 20;  // of protection and links, which are collected
-
-std::uint64_t number(std::span<const BYTE> bytes, std::size_t at, std::size_t size) {
-    std::uint64_t value = 0;
-    for (std::size_t i = size; i-- > 0;) value = value << 8 | bytes[at + i];
-    return value;
-}
 
 class WriteContext {
 public:
@@ -78,8 +73,7 @@ bool WriteContext::begin() {
     } else if (kind_ == BACKUP_ALTERNATE_DATA) {
         std::u16string& name = stream_;
         name.clear();
-        for (std::size_t at = 0; at + 1 < nameSize_; at += 2)
-            name += static_cast<char16_t>(number(collected_, at, 2));
+        for (std::size_t at = 0; at + 1 < nameSize_; at += 2) name += littleEndian<char16_t>(&collected_[at]);
         if (name.starts_with(u':')) name.erase(0, 1);
         name.resize(std::min(name.find(u':'), name.size()));
         bool existed = false;
@@ -140,10 +134,10 @@ bool WriteContext::write(std::span<const BYTE> bytes, bool processSecurity) {
         switch (step_) {
             case Step::header:
                 if (!collect(bytes, headerSize)) return true;
-                kind_ = static_cast<DWORD>(number(collected_, 0, 4));
-                attributes_ = static_cast<DWORD>(number(collected_, 4, 4));
-                left_ = number(collected_, 8, 8);
-                nameSize_ = static_cast<std::size_t>(number(collected_, 16, 4));
+                kind_ = littleEndian(&collected_[0]);
+                attributes_ = littleEndian(&collected_[4]);
+                left_ = littleEndian<std::uint64_t>(&collected_[8]);
+                nameSize_ = littleEndian(&collected_[16]);
                 if (nameSize_ > longestName) return failWith(ERROR_INVALID_PARAMETER);
                 collected_.clear();
                 step_ = Step::name;
@@ -156,7 +150,7 @@ bool WriteContext::write(std::span<const BYTE> bytes, bool processSecurity) {
             case Step::offset:
                 if (left_ < 8) return failWith(ERROR_INVALID_PARAMETER);
                 if (!collect(bytes, 8)) return true;
-                at_ = number(collected_, 0, 8);
+                at_ = littleEndian<std::uint64_t>(&collected_[0]);
                 if (at_ > INT64_MAX - left_) return failWith(ERROR_INVALID_PARAMETER);
                 left_ -= 8;
                 hole_ = left_ == 0;

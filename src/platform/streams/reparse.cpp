@@ -13,6 +13,7 @@
 #include "platform/files/file_facts.h"
 #include "platform/files/links.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/little_endian.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/streams/named_streams.h"
@@ -32,16 +33,6 @@ constexpr std::uint32_t relative = 1;
 
 // A whiteout has its device numbers behind the header, u32 each. Blocks from Windows end before them.
 constexpr std::array<BYTE, 16> whiteout = {0x25, 0, 0, 0x80, 8};
-
-void put(std::vector<BYTE>& out, std::uint32_t value, std::size_t size) {
-    for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
-}
-
-std::uint32_t get(std::span<const BYTE> bytes, std::size_t at, std::size_t size) {
-    std::uint32_t value = 0;
-    for (std::size_t i = size; i-- > 0;) value = value << 8 | bytes[at + i];
-    return value;
-}
 
 bool isStep(std::string_view name) {
     return name.empty() || name == "." || name == "..";
@@ -113,34 +104,33 @@ std::vector<BYTE> reparseBlockOf(std::string_view linkText) {
     }
     const auto length = static_cast<std::uint32_t>(2 * text.size());
     std::vector<BYTE> block;
-    put(block, IO_REPARSE_TAG_SYMLINK, 4);
-    put(block, static_cast<std::uint32_t>(textStart - headerSize) + length, 2);
-    put(block, 0, 2);
+    appendLittleEndian(block, IO_REPARSE_TAG_SYMLINK, 4);
+    appendLittleEndian(block, static_cast<std::uint32_t>(textStart - headerSize) + length, 2);
+    appendLittleEndian(block, 0, 2);
     for (int form = 0; form < 2; ++form) {
-        put(block, 0, 2);
-        put(block, length, 2);
+        appendLittleEndian(block, 0, 2);
+        appendLittleEndian(block, length, 2);
     }
-    put(block, relative, 4);
-    for (const char16_t c : text) put(block, c, 2);
+    appendLittleEndian(block, relative, 4);
+    for (const char16_t c : text) appendLittleEndian(block, c, 2);
     return block;
 }
 
 DWORD linkTextOf(std::span<const BYTE> block, std::string& out) {
     if (block.size() < headerSize) return ERROR_INVALID_REPARSE_DATA;
-    const bool isJunction = get(block, 0, 4) == IO_REPARSE_TAG_MOUNT_POINT;
-    if (!isJunction && get(block, 0, 4) != IO_REPARSE_TAG_SYMLINK) return ERROR_NOT_SUPPORTED;
+    const bool isJunction = littleEndian(&block[0]) == IO_REPARSE_TAG_MOUNT_POINT;
+    if (!isJunction && littleEndian(&block[0]) != IO_REPARSE_TAG_SYMLINK) return ERROR_NOT_SUPPORTED;
     const std::size_t start = isJunction ? textStartOfJunction : textStart;
     if (block.size() < start) return ERROR_INVALID_REPARSE_DATA;
-    const std::size_t offset = start + get(block, 8, 2), length = get(block, 10, 2);
+    const std::size_t offset = start + littleEndian<WORD>(&block[8]), length = littleEndian<WORD>(&block[10]);
     if (length % 2 != 0 || length == 0 || offset > block.size() || length > block.size() - offset)
         return ERROR_INVALID_REPARSE_DATA;
     std::u16string text;
-    for (std::size_t at = offset; at < offset + length; at += 2)
-        text += static_cast<char16_t>(get(block, at, 2));
+    for (std::size_t at = offset; at < offset + length; at += 2) text += littleEndian<char16_t>(&block[at]);
 
     out.clear();
     constexpr std::u16string_view devicePrefix = u"\\??\\";
-    if (isJunction || !(get(block, 16, 4) & relative)) {
+    if (isJunction || !(littleEndian(&block[16]) & relative)) {
         // From a Windows machine: the target begins with a drive.
         if (text.starts_with(devicePrefix)) text[1] = u'\\';
         const LinuxPath path(text);

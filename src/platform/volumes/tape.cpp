@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
+#include "platform/little_endian.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/handles.h"
 
@@ -46,8 +47,7 @@ private:
         DWORD got = 0;
         if (!file_.read(bytes, got, &at)) return false;
         if (got < bytes.size()) return failWith(ERROR_NO_DATA);
-        length = static_cast<std::uint32_t>(bytes[0]) | static_cast<std::uint32_t>(bytes[1]) << 8 |
-                 static_cast<std::uint32_t>(bytes[2]) << 16 | static_cast<std::uint32_t>(bytes[3]) << 24;
+        length = littleEndian(bytes.data());
         return true;
     }
 

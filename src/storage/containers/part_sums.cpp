@@ -1,5 +1,6 @@
 #include "storage/containers/part_sums.h"
 
+#include "platform/little_endian.h"
 #include "storage/catalogue/facts.h"
 
 namespace zar {
@@ -36,8 +37,7 @@ bool PartSums::unpack(ByteView packed) {
         run.header = static_cast<std::uint32_t>(header);
     }
     sums.reserve(packed.size() / 4);
-    for (; packed.size() >= 4; packed = packed.subspan(4))
-        sums.push_back(packed[0] | packed[1] << 8 | packed[2] << 16 | std::uint32_t{packed[3]} << 24);
+    for (; packed.size() >= 4; packed = packed.subspan(4)) sums.push_back(littleEndian(packed.data()));
     return packed.empty();
 }
 

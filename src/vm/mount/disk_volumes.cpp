@@ -7,9 +7,9 @@
 
 #include "base/crc32.h"
 #include "base/text/format.h"
+#include "platform/little_endian.h"
 #include "platform/text/text.h"
 #include "vm/mount/logical_volumes.h"
-#include "vm/tables/little_endian.h"
 
 namespace zar {
 namespace {
@@ -35,10 +35,6 @@ std::string_view kindOf(std::string_view type) {
 }
 
 using Sector = std::array<std::uint8_t, sector>;
-
-std::uint64_t littleEndian64(const std::uint8_t* field) {
-    return littleEndian(field) | std::uint64_t{littleEndian(field + 4)} << 32;
-}
 
 // "c12a7328-f81f-11d2-ba4b-00a0c93ec93b": its first three numbers have their low byte first.
 std::string guidText(const std::uint8_t* guid) {
@@ -104,7 +100,7 @@ private:
         Sector header{};
         constexpr std::string_view mark = "EFI PART";
         if (!disk_.read(at, header) || !std::equal(mark.begin(), mark.end(), header.begin())) return false;
-        const std::uint64_t entries = littleEndian64(&header[72]);
+        const std::uint64_t entries = littleEndian<std::uint64_t>(&header[72]);
         const std::uint32_t count = littleEndian(&header[80]), size = littleEndian(&header[84]);
         if (count > mostPartitions || size < 128 || size > 4096 || entries > disk_.size / block) return false;
         std::vector<std::uint8_t> table(std::size_t{count} * size);
@@ -112,7 +108,8 @@ private:
         if (must == Must::beWhole && !isWhole(header, table)) return false;
         for (std::uint32_t i = 0; i < count; ++i) {
             const std::uint8_t* const entry = &table[std::size_t{i} * size];
-            const std::uint64_t start = littleEndian64(entry + 32), last = littleEndian64(entry + 40);
+            const std::uint64_t start = littleEndian<std::uint64_t>(entry + 32),
+                                last = littleEndian<std::uint64_t>(entry + 40);
             if (std::all_of(entry, entry + 16, [](std::uint8_t byte) { return byte == 0; })) continue;
             if (last < start || last > disk_.size / block) continue;
             add(start * block, (last - start + 1) * block, i + 1, guidText(entry + 16),

@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/little_endian.h"
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/registry.h"
 #include "platform/text/letters.h"
@@ -77,7 +78,7 @@ std::vector<std::uint8_t> identificationOf(std::string_view partition, std::uint
     constexpr std::size_t mbr = 11, guid = 36;
     if (partition.size() == mbr) {
         for (const std::size_t at : {6, 4, 2, 0}) append(partition.substr(at, 2));
-        for (int i = 0; i < 8; ++i) bytes.push_back(static_cast<std::uint8_t>(start >> 8 * i));
+        appendLittleEndian(bytes, start, 8);
     } else if (partition.size() == guid) {
         constexpr std::string_view mark = "DMIO:ID:";
         bytes.assign(mark.begin(), mark.end());

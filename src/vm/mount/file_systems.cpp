@@ -8,8 +8,8 @@
 #include <string_view>
 
 #include "base/text/format.h"
+#include "platform/little_endian.h"
 #include "platform/text/text.h"
-#include "vm/tables/little_endian.h"
 
 namespace zar {
 namespace {

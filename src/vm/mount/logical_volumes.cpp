@@ -9,8 +9,8 @@
 #include <set>
 #include <string_view>
 
+#include "platform/little_endian.h"
 #include "vm/mount/guest_places.h"
-#include "vm/tables/little_endian.h"
 
 namespace zar {
 namespace {
@@ -23,10 +23,6 @@ struct Room {
     std::uint64_t text = std::uint64_t{64} << 20;
     std::size_t words = 1 << 23;
 };
-
-std::uint64_t littleEndian64(const std::uint8_t* field) {
-    return littleEndian(field) | std::uint64_t{littleEndian(field + 4)} << 32;
-}
 
 // --- The text ---
 //
@@ -170,7 +166,8 @@ private:
         at += 40;
         // Where its data lies, and behind a zero where its texts do.
         for (int lists = 0; at + 16 <= sector && lists < 2; at += 16) {
-            const std::uint64_t start = littleEndian64(&label[at]), size = littleEndian64(&label[at + 8]);
+            const std::uint64_t start = littleEndian<std::uint64_t>(&label[at]),
+                                size = littleEndian<std::uint64_t>(&label[at + 8]);
             if (start == 0)
                 ++lists;
             else if (lists == 1 && readText(start, size, member))
@@ -185,7 +182,8 @@ private:
         constexpr std::string_view mark = " LVM2 x[5A%r0N*>";
         member.isUsed = true;
         if (!readAt(start, header) || !std::equal(mark.begin(), mark.end(), header.begin() + 4)) return false;
-        const std::uint64_t offset = littleEndian64(&header[40]), length = littleEndian64(&header[48]);
+        const std::uint64_t offset = littleEndian<std::uint64_t>(&header[40]),
+                            length = littleEndian<std::uint64_t>(&header[48]);
         member.isUsed = offset != 0;
         if (offset < sector || offset >= size || length == 0 ||
             length > std::min(size - sector, longestText) || length > room_.text)

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/little_endian.h"
 #include "vm/tables/codes.h"
-#include "vm/tables/little_endian.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {

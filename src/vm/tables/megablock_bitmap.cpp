@@ -4,8 +4,8 @@
 #include <string_view>
 
 #include "base/trace/trace.h"
+#include "platform/little_endian.h"
 #include "vm/tables/codes.h"
-#include "vm/tables/little_endian.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {
