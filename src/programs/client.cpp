@@ -502,6 +502,7 @@ Rc Client::startOwnServer(SessionObject& session) try {
     if (!borrowedHome_) askEarlierStore(home_, folder);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
+    settings.forReading = onlyReads_;
     const bool begins = !onlyReads_ && KnownStores::look(folder).failed();
     if (begins) {
         if (isStoreGone(folder)) return rc::notFound;

@@ -121,7 +121,8 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
     WaitingClasses waiting;
     if (failure.result().ok()) {
         if (isWish && catalogue->sql().canWrite())
-            failure.note(holdBackClasses(catalogue->sql(), settings.policy, waiting));
+            failure.note(holdBackClasses(catalogue->sql(), settings.policy, waiting,
+                                         settings.forReading ? WaitBegins::later : WaitBegins::now));
         failure.note(catalogue->enact(settings.policy));
         if (settings.serverName.empty()) failure.note(catalogue->ownName(settings.serverName));
         // An agent's server decides that.

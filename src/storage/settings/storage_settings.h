@@ -46,6 +46,7 @@ struct StorageSettings {
     ServerFunctions functions = servedFunctions();
     PolicySet policy = standardPolicy();
     bool isWritten = false;             // by people, into a file: see waiting_classes.h
+    bool forReading = false;            // by who stores and expires nothing
     std::vector<ServerOption> options;  // that the server sets for its clients
     std::vector<ProxyRight> proxies;
 

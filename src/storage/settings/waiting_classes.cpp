@@ -44,7 +44,7 @@ struct ClassFacts {
 
 }  // namespace
 
-Rc holdBackClasses(SqlDatabase& sql, PolicySet& policy, WaitingClasses& waiting) {
+Rc holdBackClasses(SqlDatabase& sql, PolicySet& policy, WaitingClasses& waiting, WaitBegins begins) {
     SoundTime time;
     if (const Rc rc = time.read(sql, secondsNow()); rc.failed()) return rc;
     std::vector<std::pair<std::string, std::int64_t>> changes;
@@ -82,7 +82,8 @@ Rc holdBackClasses(SqlDatabase& sql, PolicySet& policy, WaitingClasses& waiting)
         if (valueOf(facts.keeps) != now) changes.emplace_back(facts.keeps, now);
         setClass(policy, longer, false);
     }
-    if (failure.result().failed() || changes.empty()) return failure.result();
+    if (begins == WaitBegins::later) waiting.begun.clear();
+    if (failure.result().failed() || changes.empty() || begins == WaitBegins::later) return failure.result();
     SqlTransaction transaction(sql);
     failure.note(transaction.begun());
     for (const auto& [name, value] : changes)

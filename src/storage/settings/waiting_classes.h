@@ -16,8 +16,10 @@ struct WaitingClasses {
     Seconds left = 0;              // until the first one counts; 0 when none waits
 };
 
-// Of a policy that people have written into a file.
-Rc holdBackClasses(SqlDatabase& sql, PolicySet& policy, WaitingClasses& waiting);
+// Of a policy that people have written into a file. The wait begins with who stores something, and hears of
+// it.
+enum class WaitBegins { now, later };
+Rc holdBackClasses(SqlDatabase& sql, PolicySet& policy, WaitingClasses& waiting, WaitBegins begins);
 
 // Whoever may has decided how this one keeps. That counts at once.
 Rc forgetWaiting(SqlDatabase& sql, std::u16string_view mgmtClass);
