@@ -594,6 +594,13 @@ void Client::tellIfEarlier(const std::string& folder) {
             for (const StoreFact& fact : doubts) facts.put(fact);
             if (isClosed) seen.noteClosed(facts, found);
         });
+    // Who has called root by "sudo" can open them, and is not to take root's changes for a stranger's.
+    const std::string around = folder.substr(0, folder.rfind('/'));
+    if (const StoresOfHome callers(around);
+        isClosed && !callerOwning(around).empty() && psFileExists(windowsPathOf(callers.file()))) {
+        const LeftToOwner left(around);
+        (void)callers.change([&](StoreFacts& facts) { seen.noteClosed(facts, found); });
+    }
     std::u16string name;
     std::uint64_t next = 0;
     if (isAnew || !doubts.empty() || server_->moment(name, next).failed()) return;
