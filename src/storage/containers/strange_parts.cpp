@@ -1,13 +1,16 @@
 #include "storage/containers/strange_parts.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 #include <vector>
 
 #include "base/files/long_path.h"
+#include "base/text/words.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/files/run_time_files.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
@@ -57,13 +60,29 @@ std::string partOfAnother(const std::u16string& store) {
     return isRoots ? found : std::string();
 }
 
+// Who copies them as root, and gives only the folder back to its owner, keeps him out.
+std::string closedPartText(const std::u16string& store) {
+    constexpr int toRead = 4;
+    const std::string folder = typedPathOf(store);
+    for (const std::string name : {"data", "key", "catalogue.db", "server.opt"}) {
+        const std::string part = folder + '/' + name;
+        if (_waccess(windowsPathOf(part).c_str(), toRead) == 0 || errno != EACCES || !isOwn(folder) ||
+            isOwn(part))
+            continue;
+        return "You can't read " + part + ": it belongs to " + ownerOf(part) +
+               ". If these backups are yours, this gives you all of them: sudo chown -R $USER " +
+               forShell(folder);
+    }
+    return {};
+}
+
 }  // namespace
 
 std::string strangePartText(std::u16string_view store) {
     const std::optional<std::u16string> strange = findStrange(std::u16string(store), true);
     if (!strange) {
         const std::string part = partOfAnother(std::u16string(store));
-        if (part.empty()) return {};
+        if (part.empty()) return closedPartText(std::u16string(store));
         return part + " belongs to " + ownerOf(part) +
                ", who could change root's backups by it. If you have put it there, give it to root. If not, "
                "move it away; 'zarc check -repair' makes a catalogue that is missing.";
