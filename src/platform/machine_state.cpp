@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
@@ -159,9 +160,9 @@ DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& s
                   said);
 }
 
-std::string disksNow() {
+std::string disksNow(std::string& lacking) {
     std::string said;
-    (void)runFor(disksNowText, {}, said);
+    if (runFor(disksNowText, {}, said) != 0) lacking = std::exchange(said, {});
     return said;
 }
 

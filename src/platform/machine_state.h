@@ -65,8 +65,9 @@ private:
     TextPart text_;
 };
 
-// What is on the disks and where it is mounted, a line for each. Empty for a system without disks of its own.
-std::string disksNow();
+// What is on the disks and where it is mounted, a line for each. Empty for a system without disks of its own,
+// and where a program is missing: `lacking` then says so to people.
+std::string disksNow(std::string& lacking);
 
 // The firmware's entry for the system that runs, and what it was on another machine. `said` tells what is
 // left to do.

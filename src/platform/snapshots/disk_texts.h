@@ -83,11 +83,15 @@ caption   partition tables and file systems, as text
 
 // A line for each partition and file system of them, and for each place where one is mounted, without the
 // names that change when another disk is missing. Discs and files that serve as disks come and go. Nothing
-// where the root lies on no disk of this system's own, as in a container, or the programs for disks are
-// missing.
+// where the root lies on no disk of this system's own, as in a container. Fails where their partitions can't
+// be told.
 inline constexpr std::string_view disksNowText =
-    R"text(for one in lsblk findmnt sfdisk; do command -v $one || exit 0; done >/dev/null
+    R"text(for one in lsblk findmnt; do command -v $one || exit 0; done >/dev/null
 [ -b "$(findmnt -nvro SOURCE / 2>/dev/null | tail -n 1)" ] || exit 0
+command -v sfdisk >/dev/null || {
+    echo "How the disks are laid out is not backed up, so no empty disk can become this machine: sfdisk is missing. On Debian it comes with 'sudo apt install fdisk'."
+    exit 1
+}
 { lsblk -nrb -e 7,11 -o UUID,PARTUUID,FSTYPE,SIZE,LABEL | grep -v '^  '
 findmnt -nro SOURCE,UUID,FSROOT,TARGET | sed -n '/^.dev.loop/d; s/^[/]dev[^ ]* //p'; } 2>/dev/null | sort -u)text";
 

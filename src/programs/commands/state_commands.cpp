@@ -280,7 +280,12 @@ static bool hasAllOf(const std::string& noted, const std::string& now) {
 }
 
 Rc writeDownDisks(Client& client, Console& console, const CommandLine& line) {
-    const std::string now = disksNow();
+    std::string lacking;
+    const std::string now = disksNow(lacking);
+    if (!lacking.empty() && textOf(disksFile()) != lacking) {  // not each night
+        console.say(lacking);
+        (void)replaceFile(windowsPathOf(disksFile()), lacking);
+    }
     if (now.empty()) return {};
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -340,8 +345,9 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
                                      part->figures.sent));
     }
     if (failure.result() != rc::abortedByUser) updateRecoveryClient(console, hasDisks);
-    if (failure.result().ok() && hasDisks)
-        (void)replaceFile(windowsPathOf(disksFile()), disksIn(*session, client.store(), disksNow()));
+    std::string lacking;
+    const std::string now = hasDisks && failure.result().ok() ? disksNow(lacking) : "";
+    if (!now.empty()) (void)replaceFile(windowsPathOf(disksFile()), disksIn(*session, client.store(), now));
     return failure.result();
 }
 
