@@ -52,7 +52,12 @@ Rc nameDevices(Console& console, CommandLine& line) {
         if (path.error() || !std::filesystem::is_directory(named, error)) continue;
         const std::string device = deviceMountedAt(named);
         if (device.empty()) {
-            console.fail("No device is mounted in " + typed + ".");
+            const std::filesystem::path image(line.operands.front());
+            const bool isPlace = line.command->run == restoreImage && &typed != &line.operands.front();
+            console.fail("No device is mounted in " + typed + "." +
+                         (isPlace
+                              ? " The image can be a new file there: " + (typed / image.filename()).string()
+                              : ""));
             return rc::invalidParameter;
         }
         typed = device;
