@@ -1,6 +1,9 @@
 #include "programs/home_reserve.h"
 
+#include <cstdint>
+
 #include "base/files/file_replacement.h"
+#include "base/files/files.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 
@@ -13,12 +16,17 @@ static std::u16string reserveOf(const std::string& home) {
 void keepHomeReserve(const std::string& home) {
     constexpr std::size_t enough = 64 << 10;
     const std::u16string file = reserveOf(home);
-    if (GetFileAttributesW(file.c_str()) == INVALID_FILE_ATTRIBUTES)
+    std::uint64_t size = 0;
+    if (psFileGetFileSize(file, size).failed() || size < enough)
         (void)replaceFile(file, std::string(enough, ' '));
 }
 
 bool giveHomeReserve(const std::string& home) {
-    return DeleteFileW(reserveOf(home).c_str());
+    constexpr std::int64_t once = 8 << 10;
+    FileHandle file;
+    return psFileOpen(file, reserveOf(home), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING)
+               .ok() &&
+           psFileSeekEx(file, -once, SeekFrom::end).ok() && SetEndOfFile(file.get());
 }
 
 }  // namespace zar

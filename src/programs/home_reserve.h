@@ -7,7 +7,8 @@
 namespace zar {
 
 void keepHomeReserve(const std::string& home);  // as long as the disk has room for it
-// True when there was one: what could not be written may fit now.
+// Some of it, for the disk may stay full for several nights. True when there was any: what could not be
+// written may fit now.
 bool giveHomeReserve(const std::string& home);
 
 }  // namespace zar
