@@ -526,7 +526,6 @@ Rc Client::startOwnServer(SessionObject& session) try {
     }
     tellLostData(console_, *server_, folder);
     tellIfEarlier(folder);
-    (void)server_->beginChanges(keptKeys());
     current<Machine>()->mounts().rememberMountOf(folder);
     if (const std::string own = begins ? KnownStores::ownDiskText(folder) : ""; !own.empty())
         console_.say(own);
@@ -574,12 +573,18 @@ void Client::tellIfEarlier(const std::string& folder) {
     std::vector<StoreFact> doubts, outdated;
     std::vector<FoundNote> found;
     const std::vector<Secret> keys = keptKeys();
-    const Rc rc = server_->notes(keys, onlyReads_ ? CompareStates::no : CompareStates::yes, found);
+    const bool isTold = std::ranges::find(known, seen.changed()) != known.end();
+    const Rc rc = server_->notes(keys,
+                                 onlyReads_ ? CompareStates::no
+                                 : isTold   ? CompareStates::all
+                                            : CompareStates::few,
+                                 found);
     if (rc.ok() && !keys.empty()) {
         doubts = seen.doubts(known, found);
         outdated = seen.outdated(known, found);
+        if (isTold && !onlyReads_) outdated.push_back(seen.changed());
     }
-    const bool isAnew = seen.isAnew(known);
+    const bool isAnew = seen.isAnew(known), believes = isAnew || !doubts.empty();  // as it is
     if (!doubts.empty() && isAnew)
         nlPrintf(24579);
     else if (!doubts.empty())
@@ -601,6 +606,7 @@ void Client::tellIfEarlier(const std::string& folder) {
         const LeftToOwner left(around);
         (void)callers.change([&](StoreFacts& facts) { seen.noteClosed(facts, found); });
     }
+    if (!onlyReads_) (void)server_->beginChanges(keys, believes ? NewStates::believed : NewStates::unknown);
     std::u16string name;
     std::uint64_t next = 0;
     if (isAnew || !doubts.empty() || server_->moment(name, next).failed()) return;
@@ -675,10 +681,14 @@ void Client::noted(const SessionObject& session, const SealedNote& note) try {
 } catch (const std::system_error&) {  // the home can't be read now
 }
 
-void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) {
+void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
+                           std::uint64_t files) {
+    constexpr std::uint64_t readWhileOneComes = 25;  // versions: that takes less time
+    const auto most = static_cast<CompareStates>(files * readWhileOneComes);
     const std::lock_guard lock(storeMutex_);
     std::vector<FoundNote> found;
-    if (!server_ || isCompared_ || keys.empty() || server_->notes(keys, CompareStates::yes, found).failed())
+    if (!server_ || isCompared_ || keys.empty() ||
+        server_->notes(keys, std::max(most, CompareStates::few), found).failed())
         return;
     // Once for all runs of a command.
     isCompared_ = std::ranges::any_of(found, [](const FoundNote& one) { return one.note.has_value(); });
@@ -687,12 +697,14 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
     if (found.empty()) return;
     const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
     const SeenNotes seen(folder);
-    const StoreFacts known = StoresOfHome(home_).facts();
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();
     const bool isOwnDoing = std::ranges::all_of(found, [&](auto& one) { return seen.wasClosed(known, one); });
     if (isOwnDoing)
         nlPrintf(24538, folder);
     else
         nlPrintf(24576, folder);
+    if (!borrowedHome_) (void)stores.change([&](StoreFacts& facts) { facts.put(seen.changed()); });
 }
 
 void Client::believeAll() {

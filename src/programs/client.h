@@ -97,7 +97,8 @@ private:
     void lookAtNotes(SessionObject& session) const;
     void noted(const SessionObject& session, const SealedNote& note) override;
     std::optional<std::vector<FoundNote>> knownNotes();
-    void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces) override;
+    void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
+                       std::uint64_t files) override;
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
     void leaveStore();

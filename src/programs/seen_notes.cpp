@@ -104,6 +104,10 @@ StoreFact SeenNotes::madeAnew() const {
     return {store_, newCatalogue, nameOf("")};
 }
 
+StoreFact SeenNotes::changed() const {
+    return {store_, "changed", nameOf("")};
+}
+
 bool SeenNotes::isAnew(const StoreFacts& known) const {
     return has(known, madeAnew());
 }

@@ -36,6 +36,8 @@ public:
     // A repair has begun to make the catalogue anew, and it is not known yet how it was left.
     StoreFact madeAnew() const;
     bool isAnew(const StoreFacts& known) const;
+    // A restore or check has found that somebody has changed something: the next command that does reads all.
+    StoreFact changed() const;
     // What was known of file spaces that are gone: they may begin anew without a note.
     std::vector<StoreFact> outdated(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     // How it is left.

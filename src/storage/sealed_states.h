@@ -3,11 +3,15 @@
 // each by itself is as its owner has sent it.
 //
 // Who is about to change something takes the states out of the notes, and the last one who has done so puts
-// the new ones in. Killed meanwhile, nothing is known until then, and nobody is accused. Nor is anything
-// known of a store with many versions: to look at all of them would take longer than most backups.
+// the new ones in. Killed meanwhile, nothing is known until then, and nobody is accused.
+//
+// The catalogue keeps a sum of what exists, which each change carries on (row_sum.h). So a run with little to
+// do need not read all where that is much, and does not hide what somebody has changed: who reads all later
+// finds that it is not what the sum says.
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
@@ -27,12 +31,17 @@ struct FoundNote {
     bool isChanged = false;          // somebody without the key has changed something
 };
 
-// Of all file spaces.
-enum class CompareStates : bool { no, yes };
+// Of all file spaces. Where there have been more versions, their sum is compared alone.
+enum class CompareStates : std::uint64_t {
+    no,
+    few = 40'000,
+    all = std::numeric_limits<std::uint64_t>::max()
+};
 Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, CompareStates compare,
              std::vector<FoundNote>& found);
 
-enum class NewStates : bool { unknown, asTheyAre };
+// Believed: whatever somebody has changed, the next one reads all and counts from there.
+enum class NewStates { unknown, believed, asTheyAre };
 Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewStates states);
 
 }  // namespace zar

@@ -28,9 +28,9 @@ protected:
         ASSERT_EQ(catalogue_.sql().run(statement, values...), Rc()) << statement;
     }
     void put(NewStates states) { ASSERT_EQ(putStates(catalogue_, keys_, states), Rc()); }
-    bool isChanged() {
+    bool isChanged(CompareStates compare = CompareStates::all) {
         std::vector<FoundNote> found;
-        EXPECT_EQ(findNotes(catalogue_, keys_, CompareStates::yes, found), Rc());
+        EXPECT_EQ(findNotes(catalogue_, keys_, compare, found), Rc());
         EXPECT_EQ(found.size(), 1u);
         return !found.empty() && found.front().isChanged;
     }
@@ -78,6 +78,24 @@ TEST_F(SealedStates, areUnknownWhileSomethingChanges) {
     EXPECT_FALSE(isChanged());
     ASSERT_EQ(client.store(fs, u"\\", u"d", "by nobody who has the key"), 0);
     EXPECT_TRUE(isChanged());
+}
+
+TEST_F(SealedStates, areCarriedOnWhereThereIsMuch) {
+    put(NewStates::asTheyAre);
+    change("UPDATE facts SET value = 1000000 WHERE name = 'nextVersion'");
+    change("CREATE TEMP TABLE carried AS SELECT * FROM sums");
+    change("UPDATE versions SET ended = 1 WHERE shortName = x'62'");
+    EXPECT_TRUE(isChanged(CompareStates::few)) << "the sum knows";
+    change("UPDATE sums SET sum = (SELECT sum FROM carried)");
+    EXPECT_FALSE(isChanged(CompareStates::few)) << "nobody reads all";
+    put(NewStates::unknown);
+    ASSERT_EQ(client.store(fs, u"\\", u"c", "new"), 0);
+    put(NewStates::asTheyAre);
+    EXPECT_FALSE(isChanged(CompareStates::few)) << "own changes";
+    EXPECT_TRUE(isChanged()) << "hide none of others";
+    put(NewStates::believed);
+    put(NewStates::asTheyAre);
+    EXPECT_FALSE(isChanged()) << "until a person knows";
 }
 
 }  // namespace

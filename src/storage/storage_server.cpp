@@ -258,13 +258,13 @@ Rc StorageServer::notes(const std::vector<Secret>& keys, CompareStates compare,
     return rc.ok() ? findNotes(*catalogue, keys, compare, found) : rc;
 }
 
-Rc StorageServer::beginChanges(const std::vector<Secret>& keys) {
+Rc StorageServer::beginChanges(const std::vector<Secret>& keys, NewStates states) {
     if (const Rc rc = state_->store.open(); rc.failed()) return rc;
     state_->store.shareChanges();
     const auto forget = [&] {
         CataloguePool::Lease catalogue;
         const Rc rc = state_->store.catalogues.borrow(catalogue);
-        return rc.ok() ? putStates(*catalogue, keys, NewStates::unknown) : rc;
+        return rc.ok() ? putStates(*catalogue, keys, states) : rc;
     };
     Rc rc = forget();
     if (rc != rc::diskFull) return rc;

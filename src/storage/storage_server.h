@@ -88,7 +88,7 @@ public:
     Rc notes(const std::vector<Secret>& keys, CompareStates compare, std::vector<FoundNote>& found);
     // Around all that a program changes here, and whoever has its keys can tell it from what others have
     // changed (sealed_states.h).
-    Rc beginChanges(const std::vector<Secret>& keys);
+    Rc beginChanges(const std::vector<Secret>& keys, NewStates states = NewStates::unknown);
     Rc endChanges(const std::vector<Secret>& keys);
 
     // Makes a node. One that exists keeps its password: rc::alreadyExists when this is another one.

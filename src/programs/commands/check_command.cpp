@@ -92,7 +92,7 @@ std::vector<Secret> knownKeys(StorageServer& server) {
 // A person has had the catalogue made anew: from now on counts what it has.
 void believeCatalogue(StorageServer& server, const SeenNotes& seen) {
     const std::vector<Secret> keys = knownKeys(server);
-    (void)server.beginChanges(keys);
+    (void)server.beginChanges(keys, NewStates::believed);
     (void)server.endChanges(keys);
     std::vector<FoundNote> notes;
     if (!keys.empty() && server.notes(keys, CompareStates::no, notes).failed()) return;
@@ -172,6 +172,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     if (isAnew) {
         believeNewCatalogue();
     } else if (check.isChanged()) {
+        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) { facts.put(seen.changed()); });
         console.say(
             "Somebody without the key has changed these backups since they were left: files may be there in "
             "an "

@@ -38,6 +38,7 @@ void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node
     if (StriCmp(node, node_) != 0) return;
     const auto note = notes_.find(fileSpace);
     const std::lock_guard lock(mutex_);
+    ++sealed_;
     if (note == notes_.end())
         isNoteLost_ = true;
     else
@@ -73,7 +74,7 @@ void ReadableFiles::tell(keyRingObj ring) {
     if (isNoteClosed) nlPrintf(24578);
     std::set<std::uint32_t> fileSpaces;
     for (const auto& each : notes_) fileSpaces.insert(each.first);
-    if (auto* const backups = current<BackupsAtHand>()) backups->tellIfChanged(keys, fileSpaces);
+    if (auto* const backups = current<BackupsAtHand>()) backups->tellIfChanged(keys, fileSpaces, sealed_);
 }
 
 }  // namespace zar

@@ -23,9 +23,10 @@ struct restListEntry;
 class BackupsAtHand {
 public:
     virtual ~BackupsAtHand() = default;
-    // Tells when one of these file spaces holds other objects than its note says.
-    virtual void tellIfChanged(const std::vector<Secret>& keys,
-                               const std::set<std::uint32_t>& fileSpaces) = 0;
+    // Tells when one of these file spaces holds other objects than its note says. So many enciphered files
+    // have come back: for few of them not all others are read.
+    virtual void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
+                               std::uint64_t files) = 0;
 };
 
 class ReadableFiles {
@@ -53,6 +54,7 @@ private:
     std::map<std::uint32_t, Note> notes_;  // by file space; none: nothing is noted
     std::mutex mutex_;                     // guards what the notes say of files
     std::size_t count_ = 0;
+    std::uint64_t sealed_ = 0;
     std::atomic<bool> isNoteLost_{false};
 };
 

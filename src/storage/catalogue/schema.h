@@ -378,6 +378,36 @@ CREATE TABLE runs(
     fileSpace INTEGER NOT NULL, user TEXT NOT NULL, began INTEGER NOT NULL, ended INTEGER,
     PRIMARY KEY(fileSpace, user, began)) WITHOUT ROWID;
 )",
+
+    // 29. The sum of what exists in file spaces with a sealed note. Each change carries it on, so that nobody
+    // has to read all of it: see sealed_states.h.
+    R"(
+CREATE TABLE sums(fileSpace INTEGER PRIMARY KEY, sum BLOB NOT NULL);
+CREATE TRIGGER versionCame AFTER INSERT ON versions WHEN NEW.ended IS NULL AND NEW.flags & 3 = 0 BEGIN
+    UPDATE sums SET sum = summed(sum, 1, NEW.id, NEW.type, NEW.name, NEW.owner, NEW.info,
+        (SELECT path FROM directories WHERE id = NEW.directory))
+    WHERE fileSpace = (SELECT fileSpace FROM directories WHERE id = NEW.directory AND repository = 11);
+END;
+CREATE TRIGGER versionWent AFTER DELETE ON versions WHEN OLD.ended IS NULL AND OLD.flags & 3 = 0 BEGIN
+    UPDATE sums SET sum = summed(sum, -1, OLD.id, OLD.type, OLD.name, OLD.owner, OLD.info,
+        (SELECT path FROM directories WHERE id = OLD.directory))
+    WHERE fileSpace = (SELECT fileSpace FROM directories WHERE id = OLD.directory AND repository = 11);
+END;
+CREATE TRIGGER versionWas AFTER UPDATE OF directory, name, type, ended, flags, owner, info ON versions WHEN OLD.ended IS NULL AND OLD.flags & 3 = 0 BEGIN
+    UPDATE sums SET sum = summed(sum, -1, OLD.id, OLD.type, OLD.name, OLD.owner, OLD.info,
+        (SELECT path FROM directories WHERE id = OLD.directory))
+    WHERE fileSpace = (SELECT fileSpace FROM directories WHERE id = OLD.directory AND repository = 11);
+END;
+CREATE TRIGGER versionIs AFTER UPDATE OF directory, name, type, ended, flags, owner, info ON versions WHEN NEW.ended IS NULL AND NEW.flags & 3 = 0 BEGIN
+    UPDATE sums SET sum = summed(sum, 1, NEW.id, NEW.type, NEW.name, NEW.owner, NEW.info,
+        (SELECT path FROM directories WHERE id = NEW.directory))
+    WHERE fileSpace = (SELECT fileSpace FROM directories WHERE id = NEW.directory AND repository = 11);
+END;
+CREATE TRIGGER fileSpaceEmptied AFTER UPDATE OF fileSpace ON directories BEGIN
+    DELETE FROM sums WHERE fileSpace = OLD.fileSpace;
+END;
+CREATE TRIGGER fileSpaceWent AFTER DELETE ON fileSpaces BEGIN DELETE FROM sums WHERE fileSpace = OLD.id; END;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 
@@ -393,9 +423,9 @@ Rc check(SqlDatabase& sql, std::int64_t version);
 Rc digestOfParts(SqlDatabase& sql, Sha256Value& digest);
 
 // What that gives on the top step. Without it each command would run the ladder to compare: some 10 ms.
-constexpr Sha256Value partsOnTop = {0x60, 0x08, 0x30, 0xCF, 0x47, 0xBB, 0xD1, 0x9D, 0x12, 0x69, 0x82,
-                                    0x2D, 0x63, 0xE4, 0x75, 0x71, 0xDC, 0x1D, 0x9F, 0x4E, 0xBB, 0x94,
-                                    0xF2, 0xED, 0xA4, 0x7A, 0xCF, 0xF9, 0xDE, 0xC1, 0xCE, 0x72};
+constexpr Sha256Value partsOnTop = {0x9F, 0x50, 0x5F, 0xFC, 0xCE, 0xC2, 0xD1, 0xFC, 0x8E, 0xE7, 0x86,
+                                    0xD9, 0xAC, 0x66, 0xA3, 0xA8, 0xFF, 0x24, 0xDC, 0xB6, 0x5C, 0x18,
+                                    0x77, 0x97, 0xCB, 0xA1, 0xB9, 0xB7, 0xD2, 0xF3, 0x01, 0xF0};
 
 }  // namespace schema
 }  // namespace zar

@@ -18,6 +18,7 @@
 #include "restore/codes.h"
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
+#include "storage/catalogue/row_sum.h"
 #include "storage/disk_failures.h"
 
 namespace zar {
@@ -56,14 +57,17 @@ namespace {
 // It counts its memory under one lock for all threads, unless it is told before its first use.
 [[maybe_unused]] const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
+ByteView bytesOf(sqlite3_value* value) {
+    const void* const data = sqlite3_value_blob(value);  // first: it may change what the other call counts
+    return {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(sqlite3_value_bytes(value))};
+}
+
 // packed(bytes) and unpacked(bytes), see packed_bytes.h.
 template <auto change>
 void changeBytes(sqlite3_context* context, int, sqlite3_value** values) try {
-    const void* const data = sqlite3_value_blob(values[0]);
-    const auto size = static_cast<std::size_t>(sqlite3_value_bytes(values[0]));
     thread_local std::vector<std::uint8_t> changed;
     changed.clear();
-    change(ByteView(static_cast<const std::uint8_t*>(data), size), changed);
+    change(bytesOf(values[0]), changed);
     // No bytes are not the same as none.
     sqlite3_result_blob64(context, changed.empty() ? "" : static_cast<const void*>(changed.data()),
                           changed.size(), SQLITE_TRANSIENT);
@@ -75,13 +79,33 @@ void unpack(ByteView packed, std::vector<std::uint8_t>& bytes) {
     if (!unpackBytes(packed, bytes)) bytes.clear();
 }
 
+// summed(sum, 1, values...) is the sum with this row, and with -1 without it: see row_sum.h.
+void sumRow(sqlite3_context* context, int count, sqlite3_value** values) try {
+    thread_local std::vector<std::uint8_t> row;
+    row.clear();
+    for (int i = 2; i < count; ++i) {
+        row.push_back(static_cast<std::uint8_t>(sqlite3_value_type(values[i])));
+        const ByteView value = bytesOf(values[i]);
+        for (std::size_t size = value.size(), part = 0; part < 4; ++part, size >>= 8)
+            row.push_back(static_cast<std::uint8_t>(size));
+        row.insert(row.end(), value.begin(), value.end());
+    }
+    RowSum sum(bytesOf(values[0]));
+    const auto how = sqlite3_value_int(values[1]) > 0 ? RowSum::Row::comes : RowSum::Row::goes;
+    if (sum.add(row, how).failed()) return sqlite3_result_error(context, "no digest", -1);
+    sqlite3_result_blob64(context, sum.bytes().data(), sum.bytes().size(), SQLITE_TRANSIENT);
+} catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+}
+
 int addFunctions(sqlite3* handle) {
     constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-    const int code = sqlite3_create_function(handle, "packed", 1, flags, nullptr, changeBytes<packAttributes>,
-                                             nullptr, nullptr);
-    return code != SQLITE_OK ? code
-                             : sqlite3_create_function(handle, "unpacked", 1, flags, nullptr,
-                                                       changeBytes<unpack>, nullptr, nullptr);
+    const auto add = [&](const char* name, int values, auto* function) {
+        return sqlite3_create_function(handle, name, values, flags, nullptr, function, nullptr, nullptr);
+    };
+    int code = add("packed", 1, changeBytes<packAttributes>);
+    if (code == SQLITE_OK) code = add("unpacked", 1, changeBytes<unpack>);
+    return code == SQLITE_OK ? add("summed", -1, sumRow) : code;
 }
 
 // That says nothing of the database.

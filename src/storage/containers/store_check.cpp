@@ -59,7 +59,7 @@ public:
         if (rc.ok()) rc = checkTexts();
         if (rc.ok()) rc = checkSets();
         if (rc.ok() && !check_.keys.empty())
-            rc = findNotes(catalogue_, check_.keys, CompareStates::yes, check_.notes);
+            rc = findNotes(catalogue_, check_.keys, CompareStates::all, check_.notes);
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
         return rc;

@@ -105,6 +105,7 @@ public:
                 Rc rc = sql_.run("UPDATE containers SET firstId = 0, lastId = 9223372036854775807");
                 if (rc.ok()) rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('unsettled', 1)");
                 if (rc.ok() && again_) rc = sql_.run("UPDATE containers SET told = 0, toldOf = 0");
+                if (rc.ok()) rc = sql_.run("DELETE FROM sums");  // rows that are replaced don't count there
                 if (rc.failed()) return rc;
             }
             // On the way through what is known, the catalogue is not as it was or will be.
