@@ -13,11 +13,13 @@
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/files/names_in.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/loaded_libraries.h"
 #include "platform/text/text.h"
 #include "reduction/digest.h"
+#include "session/conversation/stores_of_home.h"
 #include "system/machine/installation.h"
 #include "system/paths/file_removal.h"
 
@@ -169,6 +171,42 @@ std::string textOfScript(const std::string& version, const std::string& loader) 
     return formatNarrow(script, version, loader, version, loader, version);
 }
 
+// What a home remembers of a script with its programs.
+StoreFact factOf(const std::string& store, const std::string& machine, std::string text,
+                 const std::u16string& programs) {
+    std::error_code failed;
+    std::vector<std::string> names = namesIn(typedPathOf(programs), failed);
+    std::ranges::sort(names);
+    for (const std::string& name : names) {
+        std::u16string path = programs + u'\\';
+        appendWindowsName(path, name);
+        FileView view;
+        const bool isRead = psFileMap(view, path).ok();
+        const std::string_view bytes(reinterpret_cast<const char*>(view.bytes().data()), view.bytes().size());
+        text += formatNarrow("%s %d %016llx\n", name, isRead, shortDigestOf(bytes));
+    }
+    return {store, "rescue", formatNarrow("%016llx %s", shortDigestOf(text), machine)};
+}
+
+// Of no other version than those that this home has put there, when it remembers any.
+bool isRemembered(const StoreFacts& known, const std::string& store, const std::string& machine,
+                  const std::u16string& folder) {
+    const auto isOfMachine = [&](const StoreFact& fact) {
+        return fact.store == store && fact.kind == "rescue" && fact.about.ends_with(' ' + machine);
+    };
+    std::string text;
+    if (psReadWholeFile(folder + u'\\' + toUtf16(scriptName), text).failed())
+        return true;  // none starts them
+    std::error_code failed;
+    return std::ranges::none_of(known, isOfMachine) ||
+           std::ranges::any_of(namesIn(typedPathOf(folder), failed), [&](const std::string& name) {
+               std::u16string programs = folder + u'\\';
+               appendWindowsName(programs, name);
+               return name != scriptName &&
+                      std::ranges::find(known, factOf(store, machine, text, programs)) != known.end();
+           });
+}
+
 }  // namespace
 
 Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder) {
@@ -182,7 +220,12 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     if (rc.failed()) return rc;
     const std::u16string programs = folder + u'\\' + toUtf16(version);
     if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
-    if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), textOfScript(version, loader));
+    const std::string text = textOfScript(version, loader);
+    if (rc.ok())  // first: killed behind it, a later check would know nothing of them
+        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
+            facts.put(factOf(StoresOfHome::identityOf(typedPathOf(store)), toUtf8(node), text, programs));
+        });
+    if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), text);
     if (rc.ok()) removeOthers(folder, version);
     return rc;
 }
@@ -204,23 +247,29 @@ bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node) {
     return !failed && room.available / shareOfRoom > size;
 }
 
-std::vector<std::string> exchangedRecoveryClients(std::u16string_view store) {
-    std::vector<std::string> exchanged;
+std::vector<ExchangedClient> exchangedRecoveryClients(std::u16string_view store) {
+    std::vector<ExchangedClient> exchanged;
     std::vector<Piece> pieces;
     std::string loader, version;
     if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed()) return exchanged;
     const std::u16string rescue = std::u16string(store) + u"\\rescue\\";
+    const std::string identity = StoresOfHome::identityOf(typedPathOf(store));
+    const StoreFacts known = StoresOfHome(homeDirectory()).facts();
     std::error_code ignored;
     for (const std::string& machine : namesIn(typedPathOf(rescue), ignored)) {
         std::u16string folder = rescue;
         appendWindowsName(folder, machine);
         const std::u16string programs = folder + u'\\' + toUtf16(version);
         std::string begins;
-        if (!psFileExists(programs)) continue;  // of another computer, or version: nothing here tells
+        if (!psFileExists(programs)) {  // of another computer, or version
+            if (!isRemembered(known, identity, machine, folder))
+                exchanged.push_back({typedPathOf(folder), true});
+            continue;
+        }
         if (!isWhole(programs, pieces) ||
             psReadWholeFile(folder + u'\\' + toUtf16(scriptName), begins).failed() ||
             begins != textOfScript(version, loader))
-            exchanged.push_back(typedPathOf(folder));
+            exchanged.push_back({typedPathOf(folder)});
     }
     return exchanged;
 }

@@ -21,7 +21,12 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
 // Whether it is of another version, or missing where it would take little of the room that backups need.
 bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node);
 
-// Folders whose programs should be those of this computer, and are others.
-std::vector<std::string> exchangedRecoveryClients(std::u16string_view store);
+// Folders whose programs are not those that this computer has put there, also with an earlier version: its
+// home remembers them (StoresOfHome), for what lies on a disk proves nothing.
+struct ExchangedClient {
+    std::string folder;
+    bool mayBeOwn = false;  // another home's, or one's own of a time that this home does not remember
+};
+std::vector<ExchangedClient> exchangedRecoveryClients(std::u16string_view store);
 
 }  // namespace zar

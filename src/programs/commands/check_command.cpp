@@ -192,11 +192,12 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
 
 // Somebody who had the disk wants them to run as root one day.
 void checkRecoveryClients(Console& console, std::u16string_view store) {
-    for (const std::string& folder : exchangedRecoveryClients(store)) {
-        console.complain("The programs in " + folder +
-                         " are not those that this computer has put there: somebody may have exchanged them. "
-                         "Remove that folder, and run nothing in it; the next backup makes it anew.");
-        endWithAtLeast(8);
+    for (const auto& [folder, mayBeOwn] : exchangedRecoveryClients(store)) {
+        console.complain("The programs in " + folder + " are not those that this computer has put there: " +
+                         (mayBeOwn ? "if no other one of yours has, " : "") +
+                         "somebody may have exchanged them. Remove that folder, and run nothing in it; the "
+                         "next backup makes it anew.");
+        endWithAtLeast(mayBeOwn ? 4 : 8);
     }
 }
 
