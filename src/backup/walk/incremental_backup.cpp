@@ -449,9 +449,10 @@ Rc IncrementalWalk::keepVersion(const fileSpec_t& object, attrib_t& attrib, cons
     return updates == Updates::yes || rebinds ? rc::success : unchanged(object, attrib, server);
 }
 
-// It may have been a slip in the options: what the old class has kept stays for a while.
+// It may have been a slip in the options: what the old class has kept stays for a while. Folders go by
+// themselves to a new class that keeps longer.
 void IncrementalWalk::noteOtherClass(const attrib_t& stored, const attrib_t& now) {
-    if (group_ || stored.mcNum == now.mcNum) return;
+    if (group_ || stored.mcNum == now.mcNum || objectType::isDirectory(stored.type)) return;
     const PolicySetPtr policy = ctx_.session->policy->psqGetPolicySet();
     const MgmtClass* const before = psqGetMCByNumber(policy.get(), stored.mcNum);
     const MgmtClass* const after = psqGetMCByNumber(policy.get(), now.mcNum);
