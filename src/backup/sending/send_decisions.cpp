@@ -96,7 +96,8 @@ Serialization serializationOf(const TxnItem& item) {
                : serialization;
 }
 
-bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec) {
+bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec, const attrib_t& attrib) {
+    if (attrib.fs == FsCode::raw) return options.inclExcl && mxEnciphersSome(*options.inclExcl);
     return statementFor(options, fileSpec, IeKind::encryption) == IeMode::include;
 }
 
@@ -109,7 +110,7 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
         return false;
     if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
     return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec, attrib)) != IeMode::exclude &&
-           !isToBeEnciphered(options, fileSpec);
+           !isToBeEnciphered(options, fileSpec, attrib);
 }
 
 bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib) {
@@ -121,7 +122,7 @@ bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib) {
 Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,
                            TxnItem& item) {
     item.encryption = {};
-    if (!isToBeEnciphered(options, item.fileSpec)) return {};
+    if (!isToBeEnciphered(options, item.fileSpec, item.attrib)) return {};
     if (fioAttribIsEncrypted(item.attrib)) return {};  // by its file system
 
     const bool sealed = sealsData(options) && cryptoSupportedTypes() & cipher::aes256;

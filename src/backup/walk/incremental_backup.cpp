@@ -466,7 +466,7 @@ void IncrementalWalk::noteOtherClass(const attrib_t& stored, const attrib_t& now
 // What is enciphered has no parts that the server would know again.
 void IncrementalWalk::noteSentWhole(const fileSpec_t& object, const attrib_t& attrib) {
     constexpr std::uint64_t large = 10 << 20;
-    if (attrib.fileSize >= large && !options_->subfileBackup && isToBeEnciphered(*options_, object))
+    if (attrib.fileSize >= large && !options_->subfileBackup && isToBeEnciphered(*options_, object, attrib))
         sentWhole_ += attrib.fileSize;
 }
 

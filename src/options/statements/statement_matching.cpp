@@ -57,6 +57,12 @@ std::optional<IeMode> mxMatchOptionList(const ieListAnchor& anchor, std::u16stri
     return ofServer;
 }
 
+bool mxEnciphersSome(const ieListAnchor& anchor) {
+    return std::ranges::any_of(anchor.fileList, [](const ieEntry& entry) {
+        return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
+    });
+}
+
 const ieEntry* mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
                                  MatchCase rule, std::optional<IeMode> mode) {
     const ieEntry* found = nullptr;

@@ -24,6 +24,9 @@ bool mxIsOfServer(const ieEntry& entry);
 std::optional<IeMode> mxMatchOptionList(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
                                         MatchCase rule, IeSubType subType = 0);
 
+// Whether any file is to be enciphered.
+bool mxEnciphersSome(const ieListAnchor& anchor);
+
 // The statement that applies to a name, a part of the lists; null without one. `mode` asks
 // for one of the two.
 const ieEntry* mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,

@@ -17,6 +17,7 @@
 #include "options/node_name.h"
 #include "options/replication.h"
 #include "options/statements/include_exclude.h"
+#include "options/statements/statement_matching.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_text.h"
 #include "platform/files/links.h"
@@ -122,12 +123,6 @@ void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& 
     addStatements(input, StatementOrigin::generated, statements, failure);
 }
 
-bool encipherSome(const ieListAnchor& statements) {
-    return std::ranges::any_of(statements.fileList, [](const ieEntry& entry) {
-        return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
-    });
-}
-
 bool isAdded(const auto& statement) {
     return statement.sourceId == static_cast<std::uint32_t>(StatementOrigin::system) ||
            statement.sourceId == static_cast<std::uint32_t>(StatementOrigin::generated);
@@ -229,7 +224,7 @@ Rc settle(OptionInput& input) {
     else if (rc.failed())
         return rc;
     optSetLogsBesideErrorLog(options);
-    addOwnStatements(input, encipherSome(*statementsOf(options)), statements);
+    addOwnStatements(input, mxEnciphersSome(*statementsOf(options)), statements);
     if (const Rc rc = settleCluster(options); rc.failed()) return rc;
     settleDeduplication(options);
     if (options.dedupCachePath.empty()) options.dedupCachePath = optGetConfigDir(options);
@@ -303,7 +298,7 @@ Rc optRefreshStatements(clientOptions& options) {
     OptionInput machine(added);
     FirstFailure failure;
     if (const Rc rc = addSystemExcludes(machine, failure); rc.failed()) return rc;
-    addOwnStatements(machine, encipherSome(editStatements(files)) || encipherSome(*before), failure);
+    addOwnStatements(machine, mxEnciphersSome(editStatements(files)) || mxEnciphersSome(*before), failure);
     if (failure.result().failed()) return failure.result();
 
     OptionInput input(options);

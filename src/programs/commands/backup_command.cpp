@@ -524,7 +524,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
-    tellOfReadableBackups(console, *session, operands);
+    const bool isImage = command.type == RequestType::image;  // enciphered whatever the lines have
+    tellOfReadableBackups(console, *session, isImage ? std::vector<std::u16string>() : operands);
     FollowedLinks followed;
     std::ranges::copy_if(operands, std::back_inserter(followed.paths), [&](const std::u16string& operand) {
         return isFolderStill(console, *session, operand, command.kind);
