@@ -565,13 +565,12 @@ std::optional<std::vector<FoundNote>> Client::knownNotes() {
 
 // Who had the disk meanwhile may have kept a copy of it, and can write what he likes but for such notes. What
 // he has changed is told by restores; here before something else changes, for then nobody could tell it any
-// more.
-void Client::tellIfEarlier(const std::string& folder) {
+// more. True when it was told, or nobody can know.
+bool Client::compareNotes(const std::string& folder, std::vector<FoundNote>& found) {
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();
     const SeenNotes seen(folder);
     std::vector<StoreFact> doubts, outdated;
-    std::vector<FoundNote> found;
     const std::vector<Secret> keys = keptKeys();
     const bool isTold = std::ranges::find(known, seen.changed()) != known.end();
     const Rc rc = server_->notes(keys,
@@ -592,29 +591,62 @@ void Client::tellIfEarlier(const std::string& folder) {
     if (isAnew) doubts.clear();
     const bool isClosed = !onlyReads_ && std::ranges::any_of(found, &FoundNote::isClosed);
     const bool begins = isAnew && !onlyReads_;  // from now on counts what there is
-    if (!borrowedHome_ && (begins || isClosed || !doubts.empty() || !outdated.empty()))
+    if (!borrowedHome_ && (begins || !doubts.empty() || !outdated.empty()))
         (void)stores.change([&](StoreFacts& facts) {
             if (begins) seen.forget(facts);
             for (const StoreFact& fact : outdated) std::erase(facts, fact);
             for (const StoreFact& fact : doubts) facts.put(fact);
-            if (isClosed) seen.noteClosed(facts, found);
         });
+    if (!borrowedHome_ && isClosed) noteClosed(home_, seen, found);
     // Who has called root by "sudo" can open them, and is not to take root's changes for a stranger's.
     const std::string around = folder.substr(0, folder.rfind('/'));
-    if (const StoresOfHome callers(around);
-        isClosed && !callerOwning(around).empty() && psFileExists(windowsPathOf(callers.file()))) {
+    if (isClosed && !callerOwning(around).empty() &&
+        psFileExists(windowsPathOf(StoresOfHome(around).file()))) {
         const LeftToOwner left(around);
-        (void)callers.change([&](StoreFacts& facts) { seen.noteClosed(facts, found); });
+        noteClosed(around, seen, found);
     }
     if (!onlyReads_) (void)server_->beginChanges(keys, believes ? NewStates::believed : NewStates::unknown);
+    return believes;
+}
+
+void Client::tellIfEarlier(const std::string& folder) {
+    std::vector<FoundNote> found;
     std::u16string name;
     std::uint64_t next = 0;
-    if (isAnew || !doubts.empty() || server_->moment(name, next).failed()) return;
+    if (compareNotes(folder, found) || server_->moment(name, next).failed()) return;
+    const StoreFacts known = StoresOfHome(home_).facts();
+    const SeenNotes seen(folder);
     const StoreFact now = seen.progress(name, next);
     if (known.isEarlier(now.about, now.number))
         nlPrintf(17504, folder);
     else if (seen.isBehindOther(known, now, found))
         nlPrintf(24537, folder);
+}
+
+void Client::noteClosed(const std::string& home, const SeenNotes& seen, const std::vector<FoundNote>& found) {
+    (void)StoresOfHome(home).change([&](StoreFacts& facts) {
+        for (const StoreFact& fact : seen.closed(facts, found)) {
+            facts.put(fact);
+            closed_.emplace_back(home, fact);
+        }
+    });
+}
+
+// Who breaks off at the question has changed nothing either.
+void Client::awaitKey() {
+    const std::lock_guard lock(storeMutex_);
+    awaitsKey_ = true;
+    for (const auto& [home, fact] : std::exchange(closed_, {})) {
+        const LeftToOwner left(home);
+        (void)StoresOfHome(home).change([&](StoreFacts& facts) { std::erase(facts, fact); });
+    }
+}
+
+void Client::goOnWithKey() {
+    const std::lock_guard lock(storeMutex_);
+    awaitsKey_ = false;
+    std::vector<FoundNote> found;
+    if (server_) (void)compareNotes(typedPathOf(optGetCurrentOptions()->storage), found);
 }
 
 // A session is just ending, and must not fail for want of a note.
@@ -627,11 +659,17 @@ void Client::noteMoment() try {
     const Rc found = server_->moment(name, next);
     const auto notes = knownNotes();
     const SeenNotes seen(folder);
+    bool cameLate = false;  // the key, when something had been changed
     (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
         if (found.ok()) facts.put(seen.progress(name, next));
+        cameLate = notes && !closed_.empty() && std::ranges::any_of(*notes, [&](const FoundNote& one) {
+                       return one.note && seen.wasClosed(facts, one);
+                   });
         if (notes)
             seen.remember(facts, *notes, onlyReads_ ? SeenNotes::Left::asFound : SeenNotes::Left::changed);
     });
+    closed_.clear();
+    if (cameLate) nlPrintf(24538, folder);
 } catch (const std::system_error&) {  // it can't be read now
 }
 
@@ -702,7 +740,7 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
     const bool isOwnDoing = std::ranges::all_of(found, [&](auto& one) { return seen.wasClosed(known, one); });
     if (isOwnDoing)
         nlPrintf(24538, folder);
-    else
+    else if (!awaitsKey_)  // else it is told once the key is there
         nlPrintf(24576, folder);
     if (!borrowedHome_) (void)stores.change([&](StoreFacts& facts) { facts.put(seen.changed()); });
 }

@@ -12,6 +12,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "admin/crash_report.h"
@@ -25,12 +26,14 @@
 #include "programs/command_line.h"
 #include "programs/sign_on_prompts.h"
 #include "restore/receiving/readable_files.h"
+#include "session/conversation/stores_of_home.h"
 #include "storage/disk_failures.h"
 #include "storage/storage_server.h"
 #include "verbs/object_sets.h"
 
 namespace zar {
 
+class SeenNotes;
 class SessionObject;
 
 // Such a set has a name, and no path.
@@ -68,6 +71,10 @@ public:
     std::vector<std::u16string> nodesBeside();
     // From here on the backups of one of them are meant. No other session is open.
     Rc openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session);
+    // Around the question for the key of what is there, when nothing has been changed yet. With it can be
+    // told whether somebody else has.
+    void awaitKey();
+    void goOnWithKey();
 
 private:
     class Watcher final : public DiskWatcher {
@@ -91,7 +98,9 @@ private:
     Rc checkStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);
     void believeAll();
+    bool compareNotes(const std::string& folder, std::vector<FoundNote>& found);
     void tellIfEarlier(const std::string& folder);
+    void noteClosed(const std::string& home, const SeenNotes& seen, const std::vector<FoundNote>& found);
     void noteMoment();
     std::vector<Secret> keptKeys();
     void lookAtNotes(SessionObject& session) const;
@@ -132,9 +141,11 @@ private:
     const Present<DiskWatcher> watcherPresent_{watcher_};
     const Present<BackupsAtHand> atHand_{*this};
     const Present<NoteKeeper> keeper_{*this};
-    std::mutex storeMutex_;  // guards the next four
+    std::mutex storeMutex_;  // guards the next six
     std::optional<StorageServer> server_;
     bool isCompared_ = false;  // with its sealed notes
+    bool awaitsKey_ = false;
+    std::vector<std::pair<std::string, StoreFact>> closed_;  // noted by this command, and in which home
     std::optional<NewcomersBackup> newcomer_;
     std::size_t sessions_ = 0;
     std::future<void> algorithms_;  // of the cryptographic library, getting ready

@@ -9,6 +9,7 @@
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
+#include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -141,29 +142,8 @@ bool askForKeyOfOthers(Client& client, const SessionObject& session, Console& co
     return false;
 }
 
-}  // namespace
-
-Rc KeyOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
-    if (message.msgID != TaskletMsgId::restoreKeyWanted || of_.empty() || !console_.isAttended())
-        return RunOutput::ccOutputMsg(block, message);
-    const std::optional<Secret> typed =
-        hasNone_ ? std::nullopt : console_.askSecret("Encryption key of " + of_ + ":");
-    hasNone_ = !typed || typed->empty();
-    auto& question = static_cast<QzcTaskletMsgKey&>(message);
-    if (!hasNone_) question.key = *typed;
-    keyTypedFor_ = shownPath(question.names);
-    message.answer = hasNone_ ? rc::encryptionKeyMissing : Rc();
-    return {};
-}
-
-Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console) {
+Rc askForEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console) {
     const Options options = session->options();
-    const auto encrypts = [](const ieEntry& entry) {
-        return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
-    };
-    if (options->encryptKey == EncryptKey::generate || options->runAsService || !console.isAttended() ||
-        std::ranges::none_of(statementsOf(*options)->fileList, encrypts) || hasKey(*session, *options))
-        return {};
     const std::optional<Encrypted> earlier = findEncrypted(*session);
     const std::u16string database = earlier ? std::u16string() : findEncryptedDatabase(*session);
     if (!earlier && database.empty()) {
@@ -182,6 +162,32 @@ Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, 
     if (answer && answer->starts_with('y')) return {};
     console.fail("Nothing was backed up: it needs the key of the backups that there are.");
     return rc::encryptionKeyMissing;
+}
+
+}  // namespace
+
+Rc KeyOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
+    if (message.msgID != TaskletMsgId::restoreKeyWanted || of_.empty() || !console_.isAttended())
+        return RunOutput::ccOutputMsg(block, message);
+    const std::optional<Secret> typed =
+        hasNone_ ? std::nullopt : console_.askSecret("Encryption key of " + of_ + ":");
+    hasNone_ = !typed || typed->empty();
+    auto& question = static_cast<QzcTaskletMsgKey&>(message);
+    if (!hasNone_) question.key = *typed;
+    keyTypedFor_ = shownPath(question.names);
+    message.answer = hasNone_ ? rc::encryptionKeyMissing : Rc();
+    return {};
+}
+
+Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console) {
+    const Options options = session->options();
+    if (options->encryptKey == EncryptKey::generate || options->runAsService || !console.isAttended() ||
+        !mxEnciphersSome(*statementsOf(*options)) || hasKey(*session, *options))
+        return {};
+    client.awaitKey();
+    const Rc rc = askForEarlierKey(client, session, console);
+    if (rc.ok()) client.goOnWithKey();
+    return rc;
 }
 
 }  // namespace zar

@@ -90,10 +90,14 @@ std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vec
     return doubts;
 }
 
-void SeenNotes::noteClosed(StoreFacts& facts, const std::vector<FoundNote>& found) const {
+std::vector<StoreFact> SeenNotes::closed(const StoreFacts& known, const std::vector<FoundNote>& found) const {
     const std::u16string node = optGetCurrentOptions()->nodeName;
+    std::vector<StoreFact> closed;
     for (const FoundNote& one : found)
-        if (one.isClosed && StriCmp(one.node, node) == 0) facts.put(factOf(closedNote, one));
+        if (StoreFact its = factOf(closedNote, one);
+            one.isClosed && StriCmp(one.node, node) == 0 && !has(known, its))
+            closed.push_back(std::move(its));
+    return closed;
 }
 
 bool SeenNotes::wasClosed(const StoreFacts& known, const FoundNote& found) const {
@@ -158,6 +162,9 @@ std::vector<Secret> keysOfNotes(const KeyOwner& owner) {
     if (!store) return keys;
     (void)store->readEncryptKeys(owner, false, keys);
     if (Secret typed; store->readServersKey(owner, typed).ok()) keys.push_back(std::move(typed));
+    keyRingObj ring(owner, KeysSaved::no, MayPrompt::no);
+    for (Secret typed = ring.keyGetKeyFromRing(); !typed.empty(); typed = ring.keyGetKeyFromRing())
+        if (std::ranges::find(keys, typed) == keys.end()) keys.push_back(std::move(typed));
     return keys;
 }
 

@@ -30,8 +30,8 @@ public:
     // Not as this home has left them: what is to be remembered until a person says that it was he.
     std::vector<StoreFact> doubts(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     // This home is about to change file spaces whose notes it can't open: later nobody can tell that from
-    // what somebody else has changed.
-    void noteClosed(StoreFacts& facts, const std::vector<FoundNote>& found) const;
+    // what somebody else has changed. What isn't known of that yet.
+    std::vector<StoreFact> closed(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     bool wasClosed(const StoreFacts& known, const FoundNote& found) const;
     // A repair has begun to make the catalogue anew, and it is not known yet how it was left.
     StoreFact madeAnew() const;
@@ -57,7 +57,7 @@ private:
     const std::string folder_, store_, disk_;
 };
 
-// The keys that this computer keeps, by which it opens such notes.
+// The keys that this computer keeps, and those that were typed, by which it opens such notes.
 std::vector<Secret> keysOfNotes(const KeyOwner& owner);
 
 }  // namespace zar
