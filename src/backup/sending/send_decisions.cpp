@@ -97,7 +97,8 @@ Serialization serializationOf(const TxnItem& item) {
 }
 
 bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec, const attrib_t& attrib) {
-    if (attrib.fs == FsCode::raw) return options.inclExcl && mxEnciphersSome(*options.inclExcl);
+    const bool mayHoldKey = attrib.fs == FsCode::raw && options.encryptKey != EncryptKey::generate;
+    if (mayHoldKey && options.inclExcl && mxEnciphersSome(*options.inclExcl)) return true;
     return statementFor(options, fileSpec, IeKind::encryption) == IeMode::include;
 }
 
