@@ -132,14 +132,15 @@ void NewFolder::settleLeft(const std::u16string& parent) {
         names.emplace(name);
     }
     for (const std::u16string& name : names)
-        if (NewFolder left(parent, name); left.takeTurn().ok()) static_cast<void>(left.settle());
+        if (NewFolder left(parent, name); left.takeTurn(psLockFile::Wait::no).ok())
+            static_cast<void>(left.settle());
 }
 
-Rc NewFolder::takeTurn() {
+Rc NewFolder::takeTurn(psLockFile::Wait wait) {
     do {  // who had it takes the file away
         lock_.close();
         if (const Rc rc = lock_.open(turn_); rc.failed()) return rc;
-        if (const Rc rc = lock_.lock(psLockFile::Wait::no); rc.failed()) {
+        if (const Rc rc = lock_.lock(wait); rc.failed()) {
             lock_.close();
             return rc;
         }
@@ -172,7 +173,8 @@ Rc NewFolder::settle() {
 
 Rc NewFolder::make() {
     if (const Rc rc = psFileCreateDir(place_.substr(0, place_.rfind(u'\\'))); rc.failed()) return rc;
-    if (const Rc rc = takeTurn(); rc.failed()) return rc;
+    // Whoever only settles what was left has it for a moment.
+    if (const Rc rc = takeTurn(psLockFile::Wait::tenSeconds); rc.failed()) return rc;
     if (const Rc rc = settle(); rc.failed()) return rc;
     const Rc rc = psFileCreateDir(beside_);
     isMade_ = rc.ok();

@@ -40,7 +40,7 @@ public:
     Rc complete(const FilesBelow& replaced, FilesBelow& kept);
 
 private:
-    Rc takeTurn();
+    Rc takeTurn(psLockFile::Wait wait);
     Rc settle();
     Rc mergeOld(FilesBelow& kept);
 
