@@ -107,20 +107,31 @@ private:
             if (entry.is_regular_file()) tree[entry.path().lexically_relative(folder)] = contentOf(entry);
         return tree;
     }
-    // A run that was disturbed may have sent anything that was there since the last whole one.
-    void remember() {
-        const Tree now = treeAt(source());
+    void backedUp(Tree tree) {
+        reported_ = std::move(tree);
+        since_.clear();
+        moved_.clear();
+    }
+    // A run that was disturbed may have sent anything that was there since the last whole one. What gets
+    // another name while it looks may come to where it has looked before.
+    enum class During : bool { nothing, backup };
+    void remember(During during = During::nothing) {
+        Tree now = treeAt(source());
         for (const auto& [name, content] : now) since_[name].insert(content);
         for (const auto& [name, content] : reported_)
             if (!now.contains(name)) since_[name].insert(absent);
+        if (during == During::backup)
+            for (const auto& [name, content] : seen_)
+                if (const auto still = now.find(name); still == now.end() || still->second != content)
+                    moved_.insert(content);
+        seen_ = std::move(now);
     }
 
     // While a backup runs it may send each state on the way, so all of them are remembered and no file is
     // ever there in part.
-    enum class During : bool { nothing, backup };
     void changeFiles(During during = During::nothing) {
         for (unsigned changes = 1 + below(30); changes > 0; --changes) {
-            if (during == During::backup) remember();
+            if (during == During::backup) remember(during);
             const fs::path folder = source() / std::to_string(below(6));
             const fs::path file = folder / ("file" + std::to_string(below(40)));
             fs::create_directories(folder);
@@ -151,7 +162,7 @@ private:
             std::ofstream(written, std::ios::binary) << content;
             if (written != file) fs::rename(written, file);
         }
-        remember();
+        remember(during);
     }
 
     // --- Programs ---
@@ -213,8 +224,7 @@ private:
     void useServer() {
         did("from now on there is a server");
         server_ = 0;
-        reported_.clear();
-        since_.clear();
+        backedUp({});
         port_ = 20'000 + below(12'000);
         startServer();
         remember();
@@ -335,8 +345,7 @@ private:
             faults_.push_back("an undisturbed backup fails: " + run.said);
             return;
         }
-        reported_ = treeAt(source());
-        since_.clear();
+        backedUp(treeAt(source()));
     }
 
     std::chrono::microseconds anyMoment() {
@@ -467,10 +476,7 @@ private:
             filler, fs::file_size(filler) - std::min<std::uintmax_t>(fs::file_size(filler), below(3'000'000)),
             ignored);
         const Ended run = zarc({"incremental", source()});
-        if (run.status == 0) {
-            reported_ = treeAt(source());
-            since_.clear();
-        }
+        if (run.status == 0) backedUp(treeAt(source()));
         fs::remove(filler);
     }
 
@@ -488,7 +494,7 @@ private:
         for (const auto& [name, content] : restored) back.insert(content);
         // Whatever it is called by now: runs that were cut off since take nothing away.
         for (const auto& [name, content] : reported_)
-            if (here.contains(content) && !back.contains(content) &&
+            if (here.contains(content) && !back.contains(content) && !moved_.contains(content) &&
                 run.said.find("/" + name) == run.said.npos)
                 faults_.push_back(name + " is still there, and came back by none of its names, status " +
                                   std::to_string(run.status) + "\n" + run.said);
@@ -530,6 +536,8 @@ private:
 
     Tree reported_;                                       // as of the last backup that said so
     std::map<std::string, std::set<std::string>> since_;  // what else there was
+    std::set<std::string> moved_;                         // while a backup ran
+    Tree seen_;                                           // the last that was remembered
     std::chrono::microseconds usual_{100'000};            // how long a run takes
     std::vector<std::string> deeds_, faults_;
     std::size_t runs_ = 0, whole_ = 0, named_ = 0;
