@@ -2,14 +2,16 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <charconv>
+#include <chrono>
+#include <cstdint>
 #include <ctime>
 #include <memory>
 #include <utility>
@@ -19,6 +21,7 @@
 #include "platform/files/lacks_files.h"
 #include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/still_running.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -28,20 +31,24 @@ constexpr std::string_view beginning = ".zar-";
 
 constexpr long long firstSecond = 1'500'000'000;  // no program of this kind is older
 
-// ".zar-<process>-<second of its first such file>-<number>"; 0 for any other name.
-pid_t ownerOf(std::string_view name) {
-    if (!name.starts_with(beginning)) return 0;
+// ".zar-<process>-<second of its first such file>-<number>"; no process for any other name.
+struct Owner {
+    pid_t process = 0;
+    long long second = 0;
+};
+Owner ownerOf(std::string_view name) {
+    if (!name.starts_with(beginning)) return {};
     name.remove_prefix(beginning.size());
     long long parts[3] = {};
     for (long long& part : parts) {
         const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), part);
-        if (error != std::errc() || part <= 0) return 0;
+        if (error != std::errc() || part <= 0) return {};
         name.remove_prefix(static_cast<std::size_t>(end - name.data()));
         const bool last = &part == &parts[2];
-        if (last != name.empty() || (!last && name.front() != '-')) return 0;
+        if (last != name.empty() || (!last && name.front() != '-')) return {};
         if (!last) name.remove_prefix(1);
     }
-    return parts[1] < firstSecond ? 0 : static_cast<pid_t>(parts[0]);
+    return parts[1] < firstSecond ? Owner() : Owner{static_cast<pid_t>(parts[0]), parts[1]};
 }
 
 // Some computers start with a clock that is decades behind.
@@ -51,15 +58,24 @@ long long secondForNames() {
 }
 
 std::string ownBeginning() {
-    static const long long start = secondForNames();
-    return std::string(beginning) + std::to_string(getpid()) + '-' + std::to_string(start) + '-';
+    static std::atomic<std::uint64_t> known{0};  // with the process in front: one that was forked is younger
+    const auto process = static_cast<std::uint64_t>(getpid());
+    std::uint64_t own = known;
+    if (own >> 32 != process) {
+        const std::uint64_t first = process << 32 | static_cast<std::uint32_t>(secondForNames());
+        if (known.compare_exchange_strong(own, first)) own = first;  // else another thread was faster
+    }
+    return std::string(beginning) + std::to_string(process) + '-' +
+           std::to_string(static_cast<std::uint32_t>(own)) + '-';
 }
 
 bool hasLivingOwner(int directory, const char* name) {
     if (std::string_view(name).starts_with(ownBeginning())) return true;  // another thread writes it
-    const pid_t owner = ownerOf(name);
-    // A number comes again, and in a container it is always the same.
-    if (owner != getpid() && (kill(owner, 0) == 0 || errno != ESRCH)) return true;
+    const auto [owner, second] = ownerOf(name);
+    // The moment may have been any within that second, and clocks are corrected a little.
+    const std::chrono::seconds ago(std::max(std::time(nullptr) - second - 2, 0LL));
+    // In a container a number is always the same.
+    if (owner != getpid() && isStillRunning(owner, ago)) return true;
     const Descriptor file(openat(directory, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (!file.open()) return lacksFiles(errno);  // nobody can tell
     return flock(file.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
@@ -74,7 +90,7 @@ void removeIn(Descriptor folder, bool below) {
     const int directory = folder.release();
     while (const dirent* entry = readdir(entries.get())) {
         const std::string_view name = entry->d_name;
-        if (ownerOf(name) != 0 && !hasLivingOwner(directory, entry->d_name))
+        if (ownerOf(name).process != 0 && !hasLivingOwner(directory, entry->d_name))
             unlinkat(directory, entry->d_name, 0);
         if (!below || name == "." || name == ".." || (entry->d_type != DT_DIR && entry->d_type != DT_UNKNOWN))
             continue;
@@ -110,7 +126,7 @@ std::string laterNameOf(std::string path) {
 }
 
 bool isUnfinishedName(std::u16string_view name) {
-    return name.starts_with(u".zar-") && ownerOf(toUtf8(name)) != 0;
+    return name.starts_with(u".zar-") && ownerOf(toUtf8(name)).process != 0;
 }
 
 std::string unfinishedFileName() {
