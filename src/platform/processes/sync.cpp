@@ -171,7 +171,9 @@ std::string fileFor(std::u16string_view name) {
     if (name.empty()) return {};
     if (!name.starts_with(u"Global\\")) return sharedFilePath("objects", name);
     const std::string folder = memoryFolder();
-    return folder.empty() ? folder : sharedFilePathIn(folder, name);
+    std::error_code unknown;
+    const std::string network = std::filesystem::read_symlink("/proc/self/ns/net", unknown);
+    return folder.empty() ? folder : sharedFilePathIn(folder, std::u16string(name) + toUtf16(network));
 }
 
 // All handles that this process has on a name lead to one object, so that a thread may

@@ -10,10 +10,10 @@
 #include "platform/types.h"
 
 // Names are told apart by exact spelling. Those that begin with "Global\" are known to all processes of
-// this user, whatever their machine directories. With a name that exists already the handle
-// is good and the last error is ERROR_ALREADY_EXISTS; with a new one it is 0. A name that another
-// kind of object has fails with 6. The security attributes have no effect: objects
-// belong to the owner of the machine directory.
+// this user in one network, whatever their machine directories: in another one a port is another server's.
+// With a name that exists already the handle is good and the last error is ERROR_ALREADY_EXISTS; with a new
+// one it is 0. A name that another kind of object has fails with 6. The security attributes have no effect:
+// objects belong to the owner of the machine directory.
 
 // A mutex may be taken again by the thread that holds it and is free after as many
 // releases. When its holder ended without a release, the next wait answers

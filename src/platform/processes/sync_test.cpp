@@ -1,6 +1,7 @@
 #include "platform/processes/sync.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -267,6 +268,19 @@ TEST(NamedObjects, areNewWhileOthersClearUp) {
     EXPECT_EQ(old, 0);
     kill(other, SIGKILL);
     exitStatus(other);
+}
+
+// The server that has a port there is another one.
+TEST(NamedObjects, ofAllMachinesAreThoseOfOneNetwork) {
+    const std::u16string name = nameForAll();
+    const Handle mutex(CreateMutexW(nullptr, FALSE, name.c_str()));
+    const auto isFound = [&] { return OpenMutexW(0, FALSE, name.c_str()) != nullptr; };
+    constexpr int notHere = 2;
+    EXPECT_EQ(exitStatus(startProcess(isFound)), 1);
+    const int elsewhere =
+        exitStatus(startProcess([&] { return unshare(CLONE_NEWNET) == 0 ? int{isFound()} : notHere; }));
+    if (elsewhere == notHere) GTEST_SKIP() << "needs root";
+    EXPECT_EQ(elsewhere, 0);
 }
 
 TEST(NamedObjects, eventsCrossProcesses) {
