@@ -55,15 +55,16 @@ struct MasterArea {
 
     // The server's, whole only when nobody else has the port.
     bool create(std::uint32_t port) {
-        // Who still waits for a server that was killed notices it soon.
-        const auto until = steady_clock::now() + 5 * lifeCheck;
-        while (true) {
+        // Who still waits for a server that was killed notices it soon. Only pauses count: the whole machine
+        // may stand still, and he with it.
+        constexpr auto pause = 10ms;
+        for (std::chrono::milliseconds left = 5 * lifeCheck;; left -= pause) {
             if (isThere(lifeName(port))) return false;
             mutex.reset(CreateMutexW(nullptr, FALSE, nameOf(u"MASTER_MUTEX", port).c_str()));
             if (!mutex) return false;
             if (GetLastError() != ERROR_ALREADY_EXISTS) break;
             mutex.reset();
-            if (steady_clock::now() > until || psThreadDelay(10ms).failed()) return false;
+            if (left <= 0ms || psThreadDelay(pause).failed()) return false;
         }
         memory.reset(createSection(nameOf(u"MASTER_MEM", port).c_str(), words * sizeof(std::uint32_t)));
         toServer.reset(CreateEventW(nullptr, FALSE, FALSE, nameOf(u"MASTER_EVENTC2S", port).c_str()));
