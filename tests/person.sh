@@ -66,10 +66,14 @@ umount() {
 }
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
+# next_port: $port is one that this test has not had. Who has met a server there would take another one for a false one.
+ports=($(shuf -i 20000-32000))
+next_port() { port=${ports[-1]} && unset 'ports[-1]'; }
 # serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to
 serve() {
     local port limit=$((SECONDS + 300))
-    for port in $(shuf -i 20000-32000 -n 5); do
+    for _ in 1 2 3 4 5; do
+        next_port
         rm -f served
         "$bin/zarserver" "$@" -port=$port >served 2>&1 &
         server=$!
