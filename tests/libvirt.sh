@@ -33,6 +33,9 @@ machines=$(mktemp -d /tmp/zv.XXXX)  # QEMU's sockets lie deep in it: a longer na
 mkdir "$machines/run" "$machines/disks"
 export HOME=$machines XDG_RUNTIME_DIR=$machines/run LIBVIRT_DEFAULT_URI=qemu:///session
 unset XDG_CONFIG_HOME XDG_CACHE_HOME
+# Else libvirt leaves a program that has stood still for half a minute, as some do that tests stop.
+mkdir -p "$HOME/.config/libvirt"
+echo "keepalive_interval = -1" >"$HOME/.config/libvirt/libvirtd.conf"
 
 end_machines() {  # of all owners that the test has made
     local machine pid
