@@ -8,6 +8,7 @@
 # The Linux has its first disk at /data and runs /data/work, if that is there. What it says stands in the file
 # "$machines/web.says". Anna can sign on there with "secret-1", root with "secret-0". Its agent calls /data/hook with "freeze" and "thaw".
 . "$(dirname "$0")/libvirt.sh"
+await_libvirt
 guests=/tmp/zar-guests-$(id -u)-$(cksum <"$(dirname "$0")/guests.sh" | cut -d' ' -f1)
 
 # One that writes its counter into the sector that the counter's last 11 bits name.

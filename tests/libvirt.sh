@@ -49,3 +49,9 @@ end_machines() {  # of all owners that the test has made
     rm -rf "$machines"
 }
 trap 'end_machines; [ -z "$server" ] || kill $server 2>/dev/null; rm -rf "$top"' EXIT
+
+# On a busy computer libvirt takes longer to begin than a program waits for it.
+await_libvirt() {
+    local limit=$((SECONDS + 3000))
+    until virsh list >said 2>&1 || [ $SECONDS -gt $limit ]; do sleep 0.1; done
+}
