@@ -1,15 +1,12 @@
 #include "vm/host/machines/moment.h"
 
-#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <charconv>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <iterator>
 #include <set>
@@ -18,6 +15,7 @@
 #include "base/codes.h"
 #include "filedata/codes.h"
 #include "platform/files/names_in.h"
+#include "platform/processes/still_running.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_rights.h"
 #include "vm/host/disks/disks_in_use.h"
@@ -106,15 +104,6 @@ const char* whatForeignJobDoes(virDomain* machine) {
     }
 }
 
-// One that was killed may be listed until somebody asks how it ended.
-bool isRunning(pid_t process) {
-    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-    const std::string line(std::istreambuf_iterator<char>(file), {});
-    if (line.empty()) return kill(process, 0) == 0 || errno == EPERM;  // /proc may hide those of others
-    const std::size_t name = line.rfind(')');
-    return name != line.npos && name + 2 < line.size() && line[name + 2] != 'Z' && line[name + 2] != 'X';
-}
-
 // The process whose backup runs: 0 for none of ours, or when it is gone.
 pid_t whoseJob(virDomain* machine, bool& isOurs) {
     const LibvirtText text(virDomainBackupGetXMLDesc(machine, 0));
@@ -128,7 +117,7 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
                                              : "";
     pid_t process = 0;
     std::from_chars(number.data(), number.data() + number.size(), process);
-    return process > 0 && isRunning(process) ? process : 0;
+    return process > 0 && isStillRunning(process, 0ms) ? process : 0;
 }
 
 // The disk whose changes it tells. Former ones told those of several: a disk that was copied onto another
@@ -187,7 +176,7 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
     }
     if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) {
         const pid_t holder = holderOf(tree.root());
-        if (holder != getpid() && holder > 0 && isRunning(holder))  // it is about to begin its job
+        if (holder != getpid() && holder > 0 && isStillRunning(holder, 0ms))  // it is about to begin its job
             return failure(rc::machineBusy, "process " + std::to_string(holder) + " is backing it up");
         (void)letGo(machine);
     }
