@@ -719,6 +719,12 @@ void Client::noted(const SessionObject& session, const SealedNote& note) try {
 } catch (const std::system_error&) {  // the home can't be read now
 }
 
+bool Client::isNoteLost(const std::set<std::uint32_t>& fileSpaces) {
+    const std::lock_guard lock(storeMutex_);
+    bool isLost = false;
+    return server_ && server_->findLostNote(fileSpaces, isLost).ok() && isLost;
+}
+
 void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
                            std::uint64_t files) {
     constexpr std::uint64_t readWhileOneComes = 25;  // versions: that takes less time

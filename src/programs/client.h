@@ -106,6 +106,7 @@ private:
     void lookAtNotes(SessionObject& session) const;
     void noted(const SessionObject& session, const SealedNote& note) override;
     std::optional<std::vector<FoundNote>> knownNotes();
+    bool isNoteLost(const std::set<std::uint32_t>& fileSpaces) override;
     void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
                        std::uint64_t files) override;
     Rc findBackups(SessionObject& session);

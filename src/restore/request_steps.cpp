@@ -94,6 +94,8 @@ Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
         }
         spec.corrTable = restObj.fileSpaces;
     }
+    restObj.shared.globalData->readable.expect(spec, restObj.sessP->attr.names.node(),
+                                               restObj.shared.keyRing);
     return fsPrepareFilespaceForRestore(*spec.corrTable, spec.srcFileSpec, &spec.fsNameCopy);
 }
 

@@ -70,7 +70,6 @@ Rc QzcRestoreController::init(const Run& run) {
     shared_.globalData->replaceMode = options->replace;
     shared_.globalData->tapePrompt = options->tapePrompt;
     shared_.keyRing = newKeyRing(*run.session, options->runAsService ? MayPrompt::no : MayPrompt::yes);
-    if (!run.noServer) shared_.globalData->readable.begin(*run.session);
     shared_.controller = this;
     forgetLastCleared();
 
@@ -123,7 +122,7 @@ Rc QzcRestoreController::waitTillComplete(bool printFinalStats) {
         setRunRc(rc);
         setAbortFlag();
     }
-    if (finished_ && shutdownMark_ && shared_.keyRing) shared_.globalData->readable.tell(*shared_.keyRing);
+    if (finished_ && shutdownMark_) shared_.globalData->readable.tell();
     if (finished_ && shutdownMark_ && printFinalStats) status_->ccFinalStats();
     const Rc result = getRunRc();
     return result.failed() ? result : rc;

@@ -20,6 +20,7 @@
 #include "session/session.h"
 #include "session/transport/acceptor.h"
 #include "storage/catalogue/schema.h"
+#include "storage/containers/seal_check.h"
 #include "storage/containers/store_repair.h"
 #include "storage/kept_sets.h"
 #include "storage/maintenance.h"
@@ -256,6 +257,17 @@ Rc StorageServer::notes(const std::vector<Secret>& keys, CompareStates compare,
     CataloguePool::Lease catalogue;
     const Rc rc = state_->store.catalogues.borrow(catalogue);
     return rc.ok() ? findNotes(*catalogue, keys, compare, found) : rc;
+}
+
+Rc StorageServer::findLostNote(const std::set<std::uint32_t>& fileSpaces, bool& isLost) {
+    if (const Rc rc = state_->store.open(); rc.failed()) return rc;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    const std::vector<Secret> none;
+    SealCheck seals(state_->store.containers, *catalogue, none);
+    const Rc rc = seals.findLostNote(fileSpaces);
+    isLost = seals.isNoteLost();
+    return rc;
 }
 
 Rc StorageServer::beginChanges(const std::vector<Secret>& keys, NewStates states) {

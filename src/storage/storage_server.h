@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -86,6 +87,8 @@ public:
     Rc moment(std::u16string& name, std::uint64_t& next);
     // What clients have sealed about their file spaces, as far as these keys open it.
     Rc notes(const std::vector<Secret>& keys, CompareStates compare, std::vector<FoundNote>& found);
+    // Whether somebody has taken away what they had sealed about one of these.
+    Rc findLostNote(const std::set<std::uint32_t>& fileSpaces, bool& isLost);
     // Around all that a program changes here, and whoever has its keys can tell it from what others have
     // changed (sealed_states.h).
     Rc beginChanges(const std::vector<Secret>& keys, NewStates states = NewStates::unknown);

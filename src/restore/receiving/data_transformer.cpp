@@ -138,7 +138,7 @@ Rc DataTransformer::unseal() {
     const bool isIt =
         isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll, nodeOf(*entry_)}) &&
         (entry_->isBase || header->names.mark == 0 || header->names.mark == sealedMarkOf(entry_->attrib));
-    if (isIt && hadNote(header->names) && !nodeOf(*entry_).empty())
+    if (isIt && hadNote(header->names))
         restObj_.shared.globalData->readable.expectNote(entry_->fsID, nodeOf(*entry_));
     return isIt ? rc::success : rc::sealedElsewhere;
 }

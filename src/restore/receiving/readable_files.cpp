@@ -1,6 +1,5 @@
 #include "restore/receiving/readable_files.h"
 
-#include <optional>
 #include <utility>
 
 #include "base/current.h"
@@ -9,72 +8,100 @@
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "reduction/key_ring.h"
-#include "reduction/sealing/sealed_note.h"
 #include "restore/choosing/restore_list.h"
-#include "session/session.h"
+#include "restore/restore_spec.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
+namespace {
 
-void ReadableFiles::begin(SessionObject& session) {
-    const SessionLock lock(session);
-    ServerCorrTable table;
-    if (table.ctGetTable(session).failed()) return;
-    for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems())
-        if (hasNote(fileSpace->fsInfo)) notes_[fileSpace->fsID] = {fileSpace->fsName, fileSpace->fsInfo};
-    if (session.attr.mode != SessionMode::objectSet) node_ = session.attr.names.node();
-}
+constexpr std::size_t mostKept = 100'000, mostNamed = 100;
 
-void ReadableFiles::add(const restListEntry& file) {
-    const auto note = notes_.find(file.fsID);
-    if (note == notes_.end()) return;
-    std::u16string name = fmGetRealFullName(fmNewFileSpec(file.fs, file.hl, file.ll));
-    if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
-    const std::lock_guard lock(mutex_);
-    if (count_++ < most) note->second.readable.push_back(std::move(name));
-}
-
-void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node) {
-    if (StriCmp(node, node_) != 0) return;
-    const auto note = notes_.find(fileSpace);
-    const std::lock_guard lock(mutex_);
-    ++sealed_;
-    if (note == notes_.end())
-        isNoteLost_ = true;
-    else
-        note->second.hasSealed = true;
-}
-
-void ReadableFiles::tell(keyRingObj ring) {
-    if (isNoteLost_.exchange(false)) nlPrintf(24577);
-    if (notes_.empty()) return;
-    constexpr std::size_t mostNamed = 100;
+std::vector<Secret> keysOf(keyRingObj ring) {
     std::vector<Secret> keys;
     ring.keyPurgeKeyRing();
     for (Secret key = ring.keyGetKeyFromRing(); !key.empty(); key = ring.keyGetKeyFromRing())
         keys.push_back(std::move(key));
-    std::size_t readable = 0, unsure = 0;
-    bool isNoteClosed = false;
-    for (auto& [fileSpace, from] : notes_) {
-        const std::vector<std::u16string> names = std::exchange(from.readable, {});
-        const bool hasSealed = std::exchange(from.hasSealed, false);
-        if (names.empty() && !hasSealed) continue;
-        const std::optional<SealedNote> note = openNote(from.info, {node_, from.fileSpace}, amongKeys(keys));
-        if (!note) {
-            isNoteClosed |= hasSealed;
-            unsure += names.size();
-            continue;
-        }
-        const EncipheredNames enciphered(note->lines);
-        for (const std::u16string& name : names)
-            if (enciphered.has(name) && ++readable <= mostNamed) nlPrintf(24572, name);
+    return keys;
+}
+
+}  // namespace
+
+// Other nodes have keys of their own.
+void ReadableFiles::expect(const restoreSpec& spec, std::u16string_view node,
+                           std::shared_ptr<const keyRingObj> ring) {
+    const std::lock_guard lock(mutex_);
+    const bool isFromSet = spec.corrTable->ctGetVolumes().has_value();
+    const bool isOthers = !isFromSet && StriCmp(spec.nodeName, node) != 0;
+    if (isOthers || !ring || table_ == spec.corrTable) return;
+    table_ = spec.corrTable;
+    ring_ = std::move(ring);
+    node_ = isFromSet ? std::u16string() : spec.nodeName;
+    for (const ServerCorrEntryPtr& one : table_->ctGetItems())
+        fileSpaces_.try_emplace(one->fsID, one->fsName, one->fsInfo);
+}
+
+// Null for one of which nothing is known.
+ReadableFiles::FileSpace* ReadableFiles::find(std::uint32_t fileSpace) {
+    const std::lock_guard lock(mutex_);
+    const auto found = fileSpaces_.find(fileSpace);
+    return found == fileSpaces_.end() ? nullptr : &found->second;
+}
+
+void ReadableFiles::add(const restListEntry& file) {
+    FileSpace* const from = find(file.fsID);
+    if (!from) return;
+    std::u16string name;
+    if (hasNote(from->info)) {
+        name = fmGetRealFullName(fmNewFileSpec(file.fs, file.hl, file.ll));
+        if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
     }
-    if (readable > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(readable - mostNamed));
-    if (unsure != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure));
+    const std::lock_guard lock(mutex_);
+    from->hasReadable = true;
+    if (name.empty()) return;
+    from->readable.push_back(std::move(name));
+    if (from->readable.size() == mostKept) look(*from, keysOf(*ring_));
+}
+
+void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node) {
+    FileSpace* const from = find(fileSpace);
+    const std::lock_guard lock(mutex_);
+    if (!from || StriCmp(node, node_) != 0) return;
+    ++sealed_;
+    from->hasSealed = true;
+}
+
+// At those that have come since the last call.
+void ReadableFiles::look(FileSpace& from, const std::vector<Secret>& keys) {
+    const std::vector<std::u16string> names = std::exchange(from.readable, {});
+    if (!from.enciphered && (from.hasSealed || !names.empty()))
+        if (const auto note = openNote(from.info, {node_, from.name}, amongKeys(keys)))
+            from.enciphered.emplace(note->lines);
+    if (!from.enciphered) unsure_ += names.size();
+    for (const std::u16string& name : names)
+        if (from.enciphered && from.enciphered->has(name) && ++exposed_ <= mostNamed) nlPrintf(24572, name);
+}
+
+void ReadableFiles::tell() {
+    if (!ring_) return;  // nothing was expected
+    auto* const backups = node_.empty() ? nullptr : current<BackupsAtHand>();
+    const std::vector<Secret> keys = keysOf(*ring_);
+    std::set<std::uint32_t> noted, unnoted;
+    bool isNoteLost = false, isNoteClosed = false;
+    for (auto& [id, from] : fileSpaces_) {
+        const bool isNoted = hasNote(from.info);
+        if (isNoted) look(from, keys);
+        isNoteLost |= !isNoted && from.hasSealed;
+        isNoteClosed |= isNoted && from.hasSealed && !from.enciphered;
+        if (isNoted || from.hasReadable) (isNoted ? noted : unnoted).insert(id);
+    }
+    if (exposed_ > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(exposed_ - mostNamed));
+    if (unsure_ != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure_));
+    if (!isNoteLost && backups && !unnoted.empty()) isNoteLost = backups->isNoteLost(unnoted);
+    if (isNoteLost) nlPrintf(24577);
     if (isNoteClosed) nlPrintf(24578);
-    std::set<std::uint32_t> fileSpaces;
-    for (const auto& each : notes_) fileSpaces.insert(each.first);
-    if (auto* const backups = current<BackupsAtHand>()) backups->tellIfChanged(keys, fileSpaces, sealed_);
+    if (backups && !noted.empty()) backups->tellIfChanged(keys, noted, sealed_);
+    ring_.reset();  // told once
 }
 
 }  // namespace zar

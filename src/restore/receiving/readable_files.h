@@ -2,27 +2,32 @@
 // without the key can have put them there, or exchanged older ones. See reduction/sealing/sealed_note.h.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/secret.h"
+#include "reduction/sealing/sealed_note.h"
 
 namespace zar {
 
-class SessionObject;
+class ServerCorrTable;
 class keyRingObj;
 struct restListEntry;
+struct restoreSpec;
 
 // Who has the backups at hand, and not only a line to them (Present).
 class BackupsAtHand {
 public:
     virtual ~BackupsAtHand() = default;
+    // Whether one of these file spaces had a note, and has none any more.
+    virtual bool isNoteLost(const std::set<std::uint32_t>& fileSpaces) = 0;
     // Tells when one of these file spaces holds other objects than its note says. So many enciphered files
     // have come back: for few of them not all others are read.
     virtual void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
@@ -31,31 +36,35 @@ public:
 
 class ReadableFiles {
 public:
-    // Before anything is restored.
-    void begin(SessionObject& session);
-    // One that has come back. Any thread may call.
+    // Before anything of a request comes, whose file spaces are known. `node` is the session's. Any thread
+    // may call this and the next two.
+    void expect(const restoreSpec& spec, std::u16string_view node, std::shared_ptr<const keyRingObj> ring);
+    // One that has come back.
     void add(const restListEntry& file);
     // A file was sealed when its file space had a note.
     void expectNote(std::uint32_t fileSpace, std::u16string_view node);
     // At the end, when all keys are known that people have typed. Names those that should have been
     // enciphered, and asks who has the backups at hand.
-    void tell(keyRingObj ring);
+    void tell();
 
 private:
-    static constexpr std::size_t most = 100'000;
-    struct Note {
-        std::u16string fileSpace;
-        std::vector<std::uint8_t> info;
-        std::vector<std::u16string> readable{};  // files that have come back
-        bool hasSealed = false;                  // ... and such that were sealed when it was there
+    struct FileSpace {
+        std::u16string name;
+        std::vector<std::uint8_t> info;                  // has the note, or none
+        std::optional<EncipheredNames> enciphered = {};  // once a key has opened it
+        std::vector<std::u16string> readable = {};       // files that have come back
+        bool hasReadable = false, hasSealed = false;     // ... ever, and such as expectNote tells of
     };
+    FileSpace* find(std::uint32_t fileSpace);
+    void look(FileSpace& fileSpace, const std::vector<Secret>& keys);
 
-    std::u16string node_;
-    std::map<std::uint32_t, Note> notes_;  // by file space; none: nothing is noted
-    std::mutex mutex_;                     // guards what the notes say of files
-    std::size_t count_ = 0;
+    std::mutex mutex_;                              // guards all that follows
+    std::shared_ptr<const ServerCorrTable> table_;  // that was read last
+    std::shared_ptr<const keyRingObj> ring_;
+    std::u16string node_;  // none: a backup set, which may be another computer's
+    std::map<std::uint32_t, FileSpace> fileSpaces_;
+    std::size_t exposed_ = 0, unsure_ = 0;
     std::uint64_t sealed_ = 0;
-    std::atomic<bool> isNoteLost_{false};
 };
 
 }  // namespace zar

@@ -31,6 +31,43 @@ Rc SealCheck::check(std::uint64_t id) {
     mark_ = sealedMarkOf(attrib);
     if (version.flags & StoredVersion::hasPieces)
         return wasEnciphered_ ? rc::sealBroken : noteReadable(version);
+    bool isSealed = false;
+    const Rc rc = readData(version, [&](ByteView data) -> Rc {
+        if (!isSealed) {
+            if (const Rc begun = begin(data, version, isSealed); begun.failed()) return begun;
+            if (!isSealed) return rc::finished;
+            data = data.subspan(SealHeader::size);
+        }
+        return unsealer_.put(data, [](ByteView) { return Rc(); });
+    });
+    return rc.ok() && isSealed ? unsealer_.finish() : rc;
+}
+
+Rc SealCheck::findLostNote(const std::set<std::uint32_t>& fileSpaces) {
+    constexpr int mostLookedAt = 5'000, mostRead = 20;  // who never enciphers waits for this, too
+    SqlRows rows = catalogue_.sql().query("SELECT * FROM objects ORDER BY id DESC LIMIT ?", mostLookedAt);
+    for (int read = 0; !isNoteLost_ && read < mostRead && rows.next();) {
+        const StoredVersion version = readVersion(rows);
+        attrib_t attrib;
+        if (!fileSpaces.contains(version.name.fileSpace) || version.stream.length == 0 ||
+            NetToAttrib(version.info, attrib).failed() || attrib.encrAlg == EncrAlg::none)
+            continue;
+        ++read;
+        std::optional<SealHeader> header;
+        const auto takeFirst = [&](ByteView data) {
+            header = SealHeader::read(data);
+            return rc::finished;
+        };
+        StoredFileSpace fileSpace;
+        if (const Rc rc = readData(version, takeFirst); rc.failed()) return rc;
+        if (header && hadNote(header->names) &&
+            catalogue_.findFileSpace(version.name.fileSpace, fileSpace).ok())
+            isNoteLost_ = !hasNote(fileSpace.info);
+    }
+    return rows.result();
+}
+
+Rc SealCheck::readData(const StoredVersion& version, const std::function<Rc(ByteView)>& take) {
     if (reader_.open(containers_, version.stream, ContainerStore::Reader::windowSize).failed())
         return {};  // moved
     verbs_.clear();
@@ -47,20 +84,14 @@ Rc SealCheck::check(std::uint64_t id) {
                           return Rc();
                       });
     room_.resize(verbBufferSize);
-    bool isSealed = false;
     while (!verbs.atEnd()) {
         std::size_t size = 0;
         if (const Rc rc = verbs.next(room_, size); rc.failed()) return rc;
         const auto verb = VerbView::of(ByteView(room_).first(size));
         if (!verb || !(verb->is<verb::Data>() || verb->is<verb::ExtData>())) continue;
-        ByteView data = verb->body();
-        if (!isSealed) {
-            if (const Rc rc = begin(data, version, isSealed); rc.failed() || !isSealed) return rc;
-            data = data.subspan(SealHeader::size);
-        }
-        if (const Rc rc = unsealer_.put(data, [](ByteView) { return Rc(); }); rc.failed()) return rc;
+        if (const Rc rc = take(verb->body()); rc.failed()) return rc == rc::finished ? rc::success : rc;
     }
-    return isSealed ? unsealer_.finish() : rc::success;
+    return {};
 }
 
 Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed) {
@@ -97,7 +128,8 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
 
 // Its client's note tells whether that was meant: who can't write one can't take the file out of it.
 Rc SealCheck::noteReadable(const StoredVersion& version) {
-    if (!version.active() || version.name.type != ObjType::file) return {};
+    const bool holdsData = version.name.type == ObjType::file || version.name.type == ObjType::image;
+    if (!version.active() || !holdsData) return {};
     StoredFileSpace fileSpace;
     if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed())
         return rc == rc::notFound ? rc::success : rc;

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -29,10 +31,14 @@ public:
     bool takeExposed() { return std::exchange(isExposed_, false); }
     // Whether something was sealed when its file space had a note, and it has none.
     bool isNoteLost() const { return isNoteLost_; }
+    // Asks the newest files of these file spaces for that alone. Needs no key.
+    Rc findLostNote(const std::set<std::uint32_t>& fileSpaces);
     // So many are enciphered with a key that is not known here, or in the older form.
     std::uint64_t unopened() const { return unopened_; }
 
 private:
+    // Gives the data as it came, until rc::finished is answered.
+    Rc readData(const StoredVersion& version, const std::function<Rc(ByteView)>& take);
     Rc begin(ByteView header, const StoredVersion& version, bool& isSealed);
     Rc noteReadable(const StoredVersion& version);
     bool findKey(const SealHeader& header, SealingKey& key);
