@@ -22,6 +22,7 @@
 #include "storage/kept_sets.h"
 #include "storage/object_store.h"
 #include "wire/data_verbs.h"
+#include "wire/object_info.h"
 #include "wire/verb_reader.h"
 
 namespace zar {
@@ -54,6 +55,7 @@ public:
         check_.unopened = seals_.unopened();
         check_.isNoteLost = seals_.isNoteLost();
         if (rc.ok()) rc = reportUsers();
+        if (rc.ok()) rc = checkUnseen();
         if (rc.ok() && !check_.quick) rc = compareDigests();
         if (rc.ok()) rc = checkDeltas();
         if (rc.ok()) rc = checkTexts();
@@ -175,6 +177,30 @@ private:
             soundAgain_.erase(users[i].id);
             rc = report(users[i]);
         }
+        return rc;
+    }
+
+    // Versions that no container was asked for, because of what their rows say.
+    Rc checkUnseen() {
+        constexpr std::uint16_t onlyWithData =
+            StoredVersion::isPacked | StoredVersion::hasPieces | StoredVersion::hasChecks;
+        std::vector<PlacedStream> lost;
+        SqlRows rows = sql_.query(
+            "SELECT * FROM objects o WHERE iif(length = 0, flags & ? OR (type = ? AND flags & ? = 0), NOT "
+            "EXISTS (SELECT 1 FROM containers c WHERE c.id = o.container AND o.id BETWEEN firstId AND "
+            "lastId))",
+            onlyWithData, ObjType::file, StoredVersion::isLeader);
+        while (rows.next()) {
+            const StoredVersion version = readVersion(rows);
+            ObjectInfo info;
+            const bool mayBeEmpty = version.stream.length == 0 && (version.flags & onlyWithData) == 0;
+            const bool isEmpty = info.read(version.info).failed() || info.client != 1 || info.fileSize == 0 ||
+                                 (info.flags & ObjectInfo::migrationState) != 0;  // its data is on tape
+            if (!mayBeEmpty || !isEmpty) lost.push_back({version.id, version.stream});
+        }
+        Rc rc = rows.result();
+        for (std::size_t i = 0; i < lost.size() && rc.ok(); ++i)
+            if (!damaged_.contains(lost[i].id)) rc = report(lost[i]);
         return rc;
     }
 
