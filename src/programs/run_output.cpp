@@ -252,7 +252,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     const bool isExcluded = rc == rc::excludedFromBackup;
     if (named || (allNamed_ && isExcluded)) isExcluded ? console_.noteLeftOut() : console_.noteMissing();
     // Of all files alike, once nobody has another key.
-    if (rc == rc::encryptionKeyMissing || (rc == rc::encryptionKeyWrong && noKey_)) {
+    const bool hasNoOther = noKey_ || !console_.isAttended();
+    if (rc == rc::encryptionKeyMissing || (rc == rc::encryptionKeyWrong && hasNoOther)) {
         if (!std::exchange(toldOfKey_, true))
             console_.fail(console_.isAttended()
                               ? "Without the key nothing that is encrypted can be read or stored."
