@@ -117,7 +117,7 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
                                              : "";
     pid_t process = 0;
     std::from_chars(number.data(), number.data() + number.size(), process);
-    return process > 0 && isStillRunning(process, 0ms) ? process : 0;
+    return process > 0 && isStillRunning(process, {}) ? process : 0;
 }
 
 // The disk whose changes it tells. Former ones told those of several: a disk that was copied onto another
@@ -176,7 +176,7 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
     }
     if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) {
         const pid_t holder = holderOf(tree.root());
-        if (holder != getpid() && holder > 0 && isStillRunning(holder, 0ms))  // it is about to begin its job
+        if (holder != getpid() && holder > 0 && isStillRunning(holder, {}))  // it is about to begin its job
             return failure(rc::machineBusy, "process " + std::to_string(holder) + " is backing it up");
         (void)letGo(machine);
     }
