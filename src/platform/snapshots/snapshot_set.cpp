@@ -12,11 +12,13 @@
 #include <array>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <set>
+#include <thread>
 #include <utility>
 
 #include "platform/errors.h"
@@ -36,11 +38,21 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto timeToHold = 1s;   // for all components of a set: a snapshot is good without, too
-constexpr auto timeToCopy = 30s;  // is lost at most over what one person's programs don't keep still
+constexpr auto timeToHold = 1s;  // for all components of a set: a snapshot is good without, too
 constexpr uid_t withoutAccount = 65534;
 constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
+
+// Is lost at most over what one person's programs don't keep still. Where many programs wait for each
+// processor, all take as many times longer; who makes a machine busier still gets no more for it.
+std::chrono::seconds timeToCopy() {
+    constexpr auto onIdleMachine = 30s;
+    constexpr double mostTimes = 10;
+    double programs = 0;
+    static_cast<void>(getloadavg(&programs, 1));
+    const double times = programs / std::max(1U, std::thread::hardware_concurrency());
+    return std::chrono::ceil<std::chrono::seconds>(onIdleMachine * std::clamp(times, 1.0, mostTimes));
+}
 
 std::string newId() {
     std::array<unsigned char, 16> bytes{};
@@ -107,7 +119,7 @@ struct RestlessFiles {
 
     Time leftFor(uid_t user) {
         const std::lock_guard lock(mutex);
-        return std::max<Time>(timeToCopy - lost[user], 0s);
+        return std::max<Time>(timeToCopy() - lost[user], 0s);
     }
 };
 RestlessFiles& restlessFiles() {
