@@ -697,14 +697,19 @@ void Client::lookAtNotes(SessionObject& session) const try {
                                             .fsInfo = info});
     }
     const SeenNotes seen = SeenNotes::ofServer(owner.server);
-    const std::vector<StoreFact> doubts = seen.doubts(known, found);
-    if (doubts.empty()) return;
-    nlPrintf(24575, "the storage of " + toUtf8(optGetCurrentOptions()->tcpServerAddress),
-             seen.confirmation(home_));
-    if (!borrowedHome_)
-        (void)stores.change([&](StoreFacts& facts) {
-            for (const StoreFact& fact : doubts) facts.put(fact);
-        });
+    const std::vector<StoreFact> doubts = seen.doubts(known, found), outdated = seen.outdated(known, found);
+    if (!doubts.empty())
+        nlPrintf(24575, "the storage of " + toUtf8(optGetCurrentOptions()->tcpServerAddress),
+                 seen.confirmation(home_));
+    const auto edit = [&](StoreFacts& facts) {
+        for (const StoreFact& fact : outdated) std::erase(facts, fact);
+        for (const StoreFact& fact : doubts) facts.put(fact);
+        for (const FoundNote& one : found)
+            if (one.note) seen.rememberPlace(facts, one);
+    };
+    StoreFacts now = known;
+    edit(now);
+    if (!borrowedHome_ && now != known) (void)stores.change(edit);
 } catch (const std::system_error&) {  // the home can't be read now
 }
 

@@ -24,6 +24,11 @@ bool has(const StoreFacts& facts, const StoreFact& fact) {
     return std::ranges::find(facts, fact) != facts.end();
 }
 
+// Computers get new names, and their drives stay the same.
+std::u16string_view driveOf(const FoundNote& found) {
+    return std::u16string_view(found.name).substr(found.name.rfind(u'\\') + 1);
+}
+
 }  // namespace
 
 SeenNotes::SeenNotes(const std::string& place, std::string store, std::uint64_t volume)
@@ -65,8 +70,33 @@ StoreFact SeenNotes::factOf(const SealedNote& note) const {
 }
 
 StoreFact SeenNotes::factOf(const char* kind, const FoundNote& found) const {
-    const std::string place = toUtf8(found.node + u'|' + found.name);
+    return factOf(kind, found.node, found.name);
+}
+
+StoreFact SeenNotes::factOf(const char* kind, std::u16string_view node, std::u16string_view name) const {
+    const std::string place = toUtf8(node) + '|' + toUtf8(name);
     return {store_, kind, nameOf(formatNarrow("%016llx", shortDigestOf(place)))};
+}
+
+// Somebody who puts other backups in the place of all may choose another identity for them, and another disk.
+bool SeenNotes::hadNoteIn(const StoreFacts& known, const StoreFact& here) const {
+    const auto withoutDisk = [](const std::string& about) { return about.substr(0, about.find('.')); };
+    const bool isNew = store_ != StoresOfHome::withoutKey && !known.knows(store_);
+    return has(known, here) ||
+           (isNew && std::ranges::any_of(known, [&](const StoreFact& other) {
+                return other.kind == here.kind && withoutDisk(other.about) == withoutDisk(here.about);
+            }));
+}
+
+// ... or another name for the drive.
+bool SeenNotes::isLost(const StoreFacts& known, const std::vector<FoundNote>& found,
+                       const FoundNote& one) const {
+    const auto isOfDrive = [&](const FoundNote& other) {
+        return other.note && StriCmp(other.node, one.node) == 0 && driveOf(other) == driveOf(one);
+    };
+    return !one.note && (hadNoteIn(known, factOf(hadNote, one)) ||
+                         (std::ranges::none_of(found, isOfDrive) &&
+                          hadNoteIn(known, factOf(hadNote, one.node, driveOf(one)))));
 }
 
 std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vector<FoundNote>& found) const {
@@ -84,8 +114,8 @@ std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vec
         }
         StoreFact lost = factOf(lostNote, one);
         // With another name, this computer may have another key.
-        const bool isLost = !one.note && StriCmp(one.node, node) == 0 && has(known, factOf(hadNote, one));
-        if (isLost || has(known, lost)) doubts.push_back(std::move(lost));
+        const bool isOwn = StriCmp(one.node, node) == 0;
+        if ((isOwn && isLost(known, found, one)) || has(known, lost)) doubts.push_back(std::move(lost));
     }
     return doubts;
 }
@@ -122,20 +152,31 @@ std::vector<StoreFact> SeenNotes::outdated(const StoreFacts& known,
     const std::string here = nameOf("");
     for (const StoreFact& fact : known)
         if (fact.store == store_ && fact.kind == hadNote && fact.about.ends_with(here) &&
-            std::ranges::none_of(found, [&](const FoundNote& one) { return factOf(hadNote, one) == fact; }))
+            std::ranges::none_of(found, [&](const FoundNote& one) {
+                return factOf(hadNote, one) == fact || factOf(hadNote, one.node, driveOf(one)) == fact;
+            }))
             outdated.push_back(fact);
     return outdated;
 }
 
 void SeenNotes::remember(StoreFacts& facts, const std::vector<FoundNote>& found, Left how) const {
     const std::u16string node = optGetCurrentOptions()->nodeName;
+    if (how == Left::changed)  // a person may have deleted what was there
+        for (const FoundNote& one : found)
+            if (!one.note && StriCmp(one.node, node) == 0)
+                std::erase(facts, factOf(hadNote, one.node, driveOf(one)));
     for (const FoundNote& one : found) {
         if (!one.note) continue;
         if (how == Left::changed) std::erase(facts, factOf(closedNote, one));  // the note was written anew
         // Other nodes may get keys that are not known here.
-        if (StriCmp(one.node, node) == 0) facts.put(factOf(hadNote, one));
+        if (StriCmp(one.node, node) == 0) rememberPlace(facts, one);
         remember(facts, *one.note);
     }
+}
+
+void SeenNotes::rememberPlace(StoreFacts& facts, const FoundNote& found) const {
+    facts.put(factOf(hadNote, found));
+    facts.put(factOf(hadNote, found.node, driveOf(found)));
 }
 
 void SeenNotes::remember(StoreFacts& facts, const SealedNote& note) const {

@@ -44,6 +44,7 @@ public:
     enum class Left : bool { asFound, changed };
     void remember(StoreFacts& facts, const std::vector<FoundNote>& found, Left how) const;
     void remember(StoreFacts& facts, const SealedNote& note) const;
+    void rememberPlace(StoreFacts& facts, const FoundNote& found) const;  // that it had one
     // By which he says so; the same as forget().
     std::string confirmation(const std::string& home) const;
     void forget(StoreFacts& facts) const;
@@ -53,6 +54,9 @@ private:
     std::string nameOf(std::string_view what) const;
     StoreFact factOf(const SealedNote& note) const;
     StoreFact factOf(const char* kind, const FoundNote& found) const;
+    StoreFact factOf(const char* kind, std::u16string_view node, std::u16string_view name) const;
+    bool hadNoteIn(const StoreFacts& known, const StoreFact& here) const;
+    bool isLost(const StoreFacts& known, const std::vector<FoundNote>& found, const FoundNote& one) const;
 
     const std::string folder_, store_, disk_;
 };
