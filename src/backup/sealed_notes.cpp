@@ -84,6 +84,11 @@ void writeNote(SessionObject& session, std::u16string_view fileSpace) {
     if (NoteKeeper* const keeper = current<NoteKeeper>(); keeper && rc.ok()) keeper->noted(session, note);
 }
 
+// Databases and the system state have file spaces of their own.
+bool isOfComponents(const baSpec& request) {
+    return request.opType == RequestType::vssGroup;
+}
+
 class Turn {  // of two runs that end at once each counts
 public:
     Turn() : isTaken_(mutex_.init(u"SEALED_NOTES").ok() && mutex_.lock(std::chrono::seconds(10)).ok()) {}
@@ -102,16 +107,21 @@ private:
 
 void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     const Turn turn;
-    writeNote(*ctx.session, fmGetRealFsName(funcSpec.request.fileSpec));
+    const fileSpec_t& from = funcSpec.request.fileSpec;
+    writeNote(*ctx.session,
+              isOfComponents(funcSpec.request) ? serverFsName(from) : fmGetRealFsName(from).view());
 }
 
 void noteBeforeSending(txnConCtx& ctx, const txnSpec& spec) {
     ServerCorrTable* const table = spec.funcSpec->request.srvCorrTable.get();
     if (!table || ctx.noNotes) return;
-    // What belongs to others, as members of groups do, may lie in a file space that says nothing of files.
+    // What else belongs to others, as members of groups do, may lie in a file space that says nothing of
+    // files.
+    const bool hasOwn = isOfComponents(spec.funcSpec->request);
     const auto fileSpaceWithoutNote = [&](const TxnItem& item) {
         const bool isSealed = item.encryption.sealed && !item.encryption.transparent;
-        if (!isSealed || hasOtherFsName(item.fileSpec)) return ServerCorrEntryPtr();
+        if (!isSealed || (hasOtherFsName(item.fileSpec) && !hasOwn)) return ServerCorrEntryPtr();
+        if (table->ctGetCount() == 0) (void)table->ctGetTable(*ctx.session);
         ServerCorrEntryPtr fileSpace = table->ctFindCorrItem(item.fileSpec.fsID);
         if (fileSpace && hasNote(fileSpace->fsInfo)) fileSpace.reset();
         return fileSpace;

@@ -66,6 +66,7 @@ private:
     bool isLeftOut(const fileSpec_t& directory, const DirEntry& entry) const;
     bool isChanged(const Former& former, std::u16string_view path, attrib_t& attrib) const;
     bool isAbsolute(const attrib_t& attrib) const;
+    bool liesReadable(const Former& former, const fileSpec_t& object, const attrib_t& attrib) const;
     bool mayMiss() const {
         return component_->continueOnError && ctx_.session->options()->skipMissingSysWFiles;
     }
@@ -263,6 +264,13 @@ bool ComponentWalk::isAbsolute(const attrib_t& attrib) const {
     return spec_.absolute || (group && copiesAlways(*group));
 }
 
+// Stored before a line enciphered it, or by somebody without the key.
+bool ComponentWalk::liesReadable(const Former& former, const fileSpec_t& object,
+                                 const attrib_t& attrib) const {
+    return objectType::isFile(attrib.type) && former.attrib.encrAlg == EncrAlg::none &&
+           !fioAttribIsEncrypted(attrib) && isToBeEnciphered(*options_, object, attrib);
+}
+
 Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     Rc rc;
     if (isUnusable(object, entry, rc)) return rc;
@@ -279,6 +287,7 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     figures_.bytes += entry.attrib.fileSize;
     if (component_->sizeOnly) return {};
     if (former == former_.end() || isAbsolute(entry.attrib) ||
+        liesReadable(former->second, object, entry.attrib) ||
         isChanged(former->second, fmGetRealFullName(object), entry.attrib)) {
         ++figures_.sent;
         return baQueueObject(object, entry);

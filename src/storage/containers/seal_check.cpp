@@ -142,7 +142,11 @@ Rc SealCheck::noteReadable(const StoredVersion& version) {
         const std::optional<SealedNote> note = openNote(fileSpace.info, {nodeName, fs}, amongKeys(texts_));
         known = notes_.emplace(fileSpace.id, EncipheredNames(note ? note->lines : std::u16string())).first;
     }
-    std::u16string name = nameText(fileSpace.name) + nameText(version.name.hl) + nameText(version.name.ll);
+    std::u16string name = nameText(version.name.hl) + nameText(version.name.ll);
+    if (!name.starts_with(u"\\\\"))
+        name.insert(0, nameText(fileSpace.name));
+    else if (const std::size_t bar = name.find(u'|'); bar != name.npos)
+        name.erase(bar, 1);  // members of groups begin with the file space that they come from
     if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
     isExposed_ = known->second.has(name);
     return {};
