@@ -1,7 +1,9 @@
 #include "backup/sealed_notes.h"
 
+#include <algorithm>
 #include <array>
 #include <chrono>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -13,6 +15,7 @@
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
+#include "options/statements/statement_matching.h"
 #include "options/table/option_engine.h"
 #include "reduction/cipher.h"
 #include "reduction/key_ring.h"
@@ -29,6 +32,7 @@ namespace {
 // Also what takes files out again. Those that the client adds by itself are the same everywhere.
 std::u16string linesOf(const clientOptions& options) {
     std::u16string lines;
+    if (!mxEnciphersSome(*statementsOf(options))) return lines;
     for (const ieEntry& entry : statementsOf(options)->fileList)
         if (entry.kind == IeKind::encryption &&
             entry.sourceId != static_cast<std::uint32_t>(StatementOrigin::generated))
@@ -52,11 +56,34 @@ std::vector<Secret> knownKeys(const SessionObject& session) {
     return keys;
 }
 
+// Which has the key.
+bool isForOtherComputer(const clientOptions& options) {
+    return options.encryptKey == EncryptKey::none && !options.asNodeName.empty();
+}
+
+// A person's lines do, also with the one that nothing is.
+bool sayWhatToEncipher(const clientOptions& options) {
+    return std::ranges::any_of(statementsOf(options)->fileList, [](const ieEntry& line) {
+        return line.kind == IeKind::encryption && (line.mode == IeMode::include || !mxIsOfServer(line));
+    });
+}
+
+void tellReadable() {
+    if (NoteKeeper* const keeper = current<NoteKeeper>()) keeper->storedReadable();
+}
+
+// Whether files go readable into a file space where others are enciphered with a key that is not known here.
+bool isReadableAmongSealed(const SessionObject& session, const ServerCorrEntry& fileSpace) {
+    const Options options = session.options();
+    return hasNote(fileSpace.fsInfo) && !isForOtherComputer(*options) && !sayWhatToEncipher(*options) &&
+           !openNote(fileSpace.fsInfo, {session.attr.names.node(), fileSpace.fsName},
+                     amongKeys(knownKeys(session)));
+}
+
 // What fails here is missed by nobody but who looks for it, and the next run writes it.
 void writeNote(SessionObject& session, std::u16string_view fileSpace) {
     const Options options = session.options();
-    // Done for another computer, which has the key.
-    if (options->encryptKey == EncryptKey::none && !options->asNodeName.empty()) return;
+    if (isForOtherComputer(*options)) return;
     const std::vector<Secret> keys = knownKeys(session);
     SealedNote note;
     note.lines = linesOf(*options);
@@ -71,8 +98,11 @@ void writeNote(SessionObject& session, std::u16string_view fileSpace) {
         return;
     const std::u16string& node = session.attr.names.node();
     const NotePlace place{node, record.fsName};
-    if (const auto before = openNote(record.fsInfo, place, amongKeys(keys)))
+    if (const auto before = openNote(record.fsInfo, place, amongKeys(keys))) {
         note.number = before->number, note.runs = before->runs;
+        // Its lines go, so that this is told once.
+        if (!seals && !before->lines.empty() && !sayWhatToEncipher(*options)) tellReadable();
+    }
     std::array<std::uint8_t, 8> number{};
     if (note.number == 0 && utRand(number).ok()) note.number = ByteReader(number).u64();
     ++note.runs;
@@ -106,10 +136,14 @@ private:
 }  // namespace
 
 void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
+    const baSpec& request = funcSpec.request;
+    const fileSpec_t& from = request.fileSpec;
+    if (request.srvCorrTable)
+        if (const auto fileSpace = request.srvCorrTable->ctFindCorrItem(from.fsID);
+            fileSpace && isReadableAmongSealed(*ctx.session, *fileSpace))
+            tellReadable();
     const Turn turn;
-    const fileSpec_t& from = funcSpec.request.fileSpec;
-    writeNote(*ctx.session,
-              isOfComponents(funcSpec.request) ? serverFsName(from) : fmGetRealFsName(from).view());
+    writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view());
 }
 
 void noteBeforeSending(txnConCtx& ctx, const txnSpec& spec) {

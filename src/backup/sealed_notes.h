@@ -10,12 +10,14 @@ class SessionObject;
 struct RestoreKinds;
 struct SealedNote;
 
-// Who remembers how far notes have come (Present).
+// Who remembers how far notes have come, and tells what they say against a run (Present).
 class NoteKeeper {
 public:
     virtual ~NoteKeeper() = default;
     // One was written. From any thread.
     virtual void noted(const SessionObject& session, const SealedNote& note) = 0;
+    // Nothing is enciphered where other files are, or were until now. From any thread.
+    virtual void storedReadable() = 0;
 };
 
 class SealedNotes final : public RequestStep {

@@ -823,7 +823,9 @@ void Client::doubt(const std::string& help) {
     help_ = help;
 }
 
-void Client::tellLostRights() {
+void Client::tellAtEnd() {
+    if (storedReadable_.exchange(false))
+        nlPrintf(24585, typedPathOf(optGetCurrentOptions()->optionsFilePath));
     if (!withoutRights_) return;
     if (const auto lost = WithoutSpecialRights::takeLost(); lost.count > 0)
         nlPrintf(17210, lost.first, lost.count,

@@ -4,6 +4,7 @@
 // backed up, and leave every disk as it is.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <functional>
 #include <future>
@@ -58,8 +59,9 @@ public:
     std::shared_ptr<SessionObject> newSession();
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
-    // At the end of a command: which programs came back with fewer rights.
-    void tellLostRights();
+    // At the end of a command: which programs came back with fewer rights, and whether files went readable
+    // among enciphered ones.
+    void tellAtEnd();
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
     // The other machine that they are of; empty for this one.
@@ -105,6 +107,7 @@ private:
     std::vector<Secret> keptKeys();
     void lookAtNotes(SessionObject& session) const;
     void noted(const SessionObject& session, const SealedNote& note) override;
+    void storedReadable() override { storedReadable_ = true; }
     std::optional<std::vector<FoundNote>> knownNotes();
     bool isNoteLost(const std::set<std::uint32_t>& fileSpaces) override;
     void tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
@@ -142,6 +145,7 @@ private:
     const Present<DiskWatcher> watcherPresent_{watcher_};
     const Present<BackupsAtHand> atHand_{*this};
     const Present<NoteKeeper> keeper_{*this};
+    std::atomic<bool> storedReadable_{false};
     std::mutex storeMutex_;  // guards the next six
     std::optional<StorageServer> server_;
     bool isCompared_ = false;  // with its sealed notes

@@ -16,9 +16,9 @@ constexpr MessageNumber mildMessages[] = {
     9137,  9256,  9288,  9289,  9290,  9294,  9733,  9951,  9958,  11487, 14005, 14007, 14008, 14017, 14018,
     14025, 14037, 14042, 14044, 14045, 14051, 14077, 14084, 14973, 14987, 15652, 15663, 15664, 17202, 17503,
     17504, 17840, 24501, 24502, 24537, 24538, 24551, 24552, 24553, 24572, 24573, 24574, 24575, 24576, 24577,
-    24578, 24579,
+    24578, 24579, 24585,
 };
-static_assert(std::size(mildMessages) == 77);
+static_assert(std::size(mildMessages) == 78);
 
 constexpr MessageNumber internalError = 9999;
 constexpr MessageNumber auditLogFailed = 2046;

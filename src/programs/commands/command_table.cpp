@@ -571,7 +571,7 @@ std::span<const Command> allCommands() {
 int carryOut(Client& client, Console& console, const CommandLine& line) {
     const bool isHere = line.agent.empty();
     const Rc rc = isHere ? line.command->run(client, console, line) : carryOutThere(console, line);
-    if (isHere) client.tellLostRights();
+    if (isHere) client.tellAtEnd();
     const int status = concludeWith(console, rc);
     // What was said may name commands: that something is wrong, or, without a name, what can follow.
     if ((status != 0 || line.operands.empty()) && typedProgram() != "zarc")
