@@ -119,6 +119,12 @@ bool isOfComponents(const baSpec& request) {
     return request.opType == RequestType::vssGroup;
 }
 
+// They are enciphered as long as there is a key, and tell nothing of files.
+bool isOfImages(const baSpec& request) {
+    return request.opType == RequestType::image || request.opType == RequestType::imageOffline ||
+           request.opType == RequestType::vssImage;
+}
+
 class Turn {  // of two runs that end at once each counts
 public:
     Turn() : isTaken_(mutex_.init(u"SEALED_NOTES").ok() && mutex_.lock(std::chrono::seconds(10)).ok()) {}
@@ -142,6 +148,7 @@ void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
         if (const auto fileSpace = request.srvCorrTable->ctFindCorrItem(from.fsID);
             fileSpace && isReadableAmongSealed(*ctx.session, *fileSpace))
             tellReadable();
+    if (isOfImages(request) && !sayWhatToEncipher(*ctx.session->options())) return;
     const Turn turn;
     writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view());
 }

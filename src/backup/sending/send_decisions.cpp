@@ -1,9 +1,12 @@
 #include "backup/sending/send_decisions.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "backup/codes.h"
 #include "backup/object_news.h"
+#include "base/current.h"
+#include "base/secret.h"
 #include "base/trace/trace.h"
 #include "filedata/holes.h"
 #include "object/file_names.h"
@@ -46,6 +49,12 @@ EncrAlg algorithmOf(EncryptionType wanted) {
     if (wanted == EncryptionType::aes128 && has(EncrAlg::aes128)) return EncrAlg::aes128;
     if (wanted == EncryptionType::aes256 && has(EncrAlg::aes256)) return EncrAlg::aes256;
     return EncrAlg::des56;
+}
+
+bool keepsKey(const clientOptions& options) {
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    std::vector<Secret> keys;
+    return store && store->readEncryptKeys({options.nodeName, {}}, false, keys).ok() && !keys.empty();
 }
 
 }  // namespace
@@ -98,7 +107,8 @@ Serialization serializationOf(const TxnItem& item) {
 
 bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec, const attrib_t& attrib) {
     const bool mayHoldKey = attrib.fs == FsCode::raw && options.encryptKey != EncryptKey::generate;
-    if (mayHoldKey && options.inclExcl && mxEnciphersSome(*options.inclExcl)) return true;
+    if (mayHoldKey && ((options.inclExcl && mxEnciphersSome(*options.inclExcl)) || keepsKey(options)))
+        return true;
     return statementFor(options, fileSpec, IeKind::encryption) == IeMode::include;
 }
 
