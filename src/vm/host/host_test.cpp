@@ -288,6 +288,7 @@ TEST(Host, makesAMachineFromADescription) {
 <serial type='tcp'><source mode='connect' host='localhost' service='6379'/><protocol type='raw'/></serial>
 <disk type='file' device='disk'><driver name='qemu' type='qcow2'/><source file='/gone/a'/><target dev='vda'/><serial>s1</serial></disk>
 <disk type='file' device='disk'><source file='/gone/b'/><target dev='vdb'/></disk>
+<disk type='nvme' device='cdrom'><source type='pci' managed='yes' namespace='1'><address domain='0' bus='1' slot='0' function='0'/></source><target dev='sdc' bus='sata'/></disk>
 <interface type='network'><mac address='52:54:00:00:00:01'/><source network='gone'/><model type='virtio'/></interface>
 </devices></domain>)";
     host::ObjectStore store;
@@ -320,16 +321,17 @@ TEST(Host, makesAMachineFromADescription) {
     host::Answer<host::HostObject> config;
     ASSERT_TRUE(visdkGetAnyTypeMoRefProp(binding, vm, "config", config).ok());
     const std::string text = unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig);
-    for (const char* const part : {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
-                                   "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
-                                   "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'"})
+    for (const char* const part :
+         {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
+          "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
+          "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'", "dev='sdc'"})
         EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
-    for (const char* const part : {"vdb", "/bin/true", "filesystem", "etc/taken", "6379", "secret"})
+    for (const char* const part : {"vdb", "/bin/true", "filesystem", "etc/taken", "6379", "secret", "nvme"})
         EXPECT_EQ(text.find(part), text.npos) << part << " in " << text;
     std::vector<std::string> leftOut;
     EXPECT_TRUE(visdkGetLeftOut(binding, leftOut).ok());
-    EXPECT_EQ(leftOut,
-              (std::vector<std::string>{"sysinfo secret", "emulator /bin/true", "filesystem /", "serial"}));
+    EXPECT_EQ(leftOut, (std::vector<std::string>{"sysinfo secret", "emulator /bin/true", "filesystem /",
+                                                 "serial", "source"}));
 
     // Beside the first one it has a UUID and an address of its own.
     wanted.name = store.keep(std::string("other"));

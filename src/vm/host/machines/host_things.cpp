@@ -113,11 +113,13 @@ void findInDisk(const XmlNode& disk, const std::set<std::string>& made, std::vec
     if (!pathIn(reservations).empty()) found.push_back({reservations, reservations});
     const bool isDrive = isOneOf(disk.get("device"), {"cdrom", "floppy"});
     if (!isDrive && source.get("startupPolicy") != "optional") return;
-    for (const char* const place : {"file", "dev", "dir", "volume", "protocol", "path"})
-        if (const std::string name = source.get(place); !name.empty() && !made.contains(name)) {
-            found.push_back({source, isDrive ? source : disk});
-            return;
-        }
+    // Whatever is in it names something: a file, or a whole disk by its PCI address.
+    const bool isNamed = !source.attributes().empty() || !source.all().empty();
+    const auto isMade = [&](const char* type, const char* place) {
+        return !isDrive && disk.get("type") == type && made.contains(source.get(place));
+    };
+    if (isNamed && !isMade("file", "file") && !isMade("block", "dev"))
+        found.push_back({source, isDrive ? source : disk});
 }
 
 void findInCard(const XmlNode& card, std::vector<Thing>& found) {
