@@ -290,6 +290,9 @@ TEST(Host, makesAMachineFromADescription) {
 <disk type='file' device='disk'><source file='/gone/b'/><target dev='vdb'/></disk>
 <disk type='nvme' device='cdrom'><source type='pci' managed='yes' namespace='1'><address domain='0' bus='1' slot='0' function='0'/></source><target dev='sdc' bus='sata'/></disk>
 <interface type='network'><mac address='52:54:00:00:00:01'/><source network='gone'/><model type='virtio'/></interface>
+<interface type='direct'><mac address='52:54:00:00:00:02'/><source dev='lo' mode='bridge'/></interface>
+<interface type='direct'><mac address='52:54:00:00:00:03'/><source dev='lo' mode='passthrough'/></interface>
+<interface type='direct' trustGuestRxFilters='yes'><mac address='52:54:00:00:00:04'/><source dev='lo' mode='vepa'/></interface>
 </devices></domain>)";
     host::ObjectStore store;
     host::VirtualMachineConfigSpec wanted;
@@ -309,11 +312,14 @@ TEST(Host, makesAMachineFromADescription) {
     const TestMachine folder;
     place->fileName = '[' + folder.folder() + ']';
     disk->backing = place;
-    auto* const card = add(store.make<host::VirtualVmxnet3>());
-    card->key = 4000;
-    auto* const network = store.make<host::VirtualEthernetCardNetworkBackingInfo>();
-    network->deviceName = "default";
-    card->backing = network;
+    std::int32_t key = 4000;
+    for (const char* const name : {"default", "lo", "lo", "lo"}) {
+        auto* const card = add(store.make<host::VirtualVmxnet3>());
+        card->key = key++;
+        auto* const network = store.make<host::VirtualEthernetCardNetworkBackingInfo>();
+        network->deviceName = name;
+        card->backing = network;
+    }
 
     Reference vm = nullptr, again = nullptr;
     ASSERT_TRUE(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, vm).ok())
@@ -321,17 +327,18 @@ TEST(Host, makesAMachineFromADescription) {
     host::Answer<host::HostObject> config;
     ASSERT_TRUE(visdkGetAnyTypeMoRefProp(binding, vm, "config", config).ok());
     const std::string text = unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig);
-    for (const char* const part :
-         {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
-          "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
-          "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'", "dev='sdc'"})
+    for (const char* const part : {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
+                                   "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
+                                   "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'",
+                                   "52:54:00:00:00:02", "mode='bridge'", "dev='sdc'"})
         EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
-    for (const char* const part : {"vdb", "/bin/true", "filesystem", "etc/taken", "6379", "secret", "nvme"})
+    for (const char* const part : {"vdb", "/bin/true", "filesystem", "etc/taken", "6379", "secret", "nvme",
+                                   "passthrough", "trustGuestRxFilters"})
         EXPECT_EQ(text.find(part), text.npos) << part << " in " << text;
     std::vector<std::string> leftOut;
     EXPECT_TRUE(visdkGetLeftOut(binding, leftOut).ok());
     EXPECT_EQ(leftOut, (std::vector<std::string>{"sysinfo secret", "emulator /bin/true", "filesystem /",
-                                                 "serial", "source"}));
+                                                 "serial", "source", "interface", "interface"}));
 
     // Beside the first one it has a UUID and an address of its own.
     wanted.name = store.keep(std::string("other"));

@@ -122,8 +122,13 @@ void findInDisk(const XmlNode& disk, const std::set<std::string>& made, std::vec
         found.push_back({source, isDrive ? source : disk});
 }
 
+// One that takes an interface of the host for itself, or changes what that lets through.
+bool ownsInterface(const XmlNode& card) {
+    return card["source"].get("mode") == "passthrough" || card.get("trustGuestRxFilters") == "yes";
+}
+
 void findInCard(const XmlNode& card, std::vector<Thing>& found) {
-    if (!isIn(cards, card.get("type"))) {
+    if (!isIn(cards, card.get("type")) || ownsInterface(card)) {
         found.push_back({card["source"] ? card["source"] : card, card});
         return;
     }
