@@ -24,9 +24,11 @@ bool has(const StoreFacts& facts, const StoreFact& fact) {
     return std::ranges::find(facts, fact) != facts.end();
 }
 
-// Computers get new names, and their drives stay the same.
+// Computers get new names, and their drives stay the same. Databases have other names, whole ones: those of
+// two applications may end alike.
 std::u16string_view driveOf(const FoundNote& found) {
-    return std::u16string_view(found.name).substr(found.name.rfind(u'\\') + 1);
+    const std::u16string_view name = found.name;
+    return name.starts_with(u"\\\\") ? name.substr(name.rfind(u'\\') + 1) : name;
 }
 
 }  // namespace
