@@ -1,5 +1,7 @@
 #include "snapshot/filer_differences.h"
 
+#include <algorithm>
+
 #include "backup/object_news.h"
 #include "backup/staging.h"
 #include "base/codes.h"
@@ -8,6 +10,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
+#include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/codes.h"
 #include "filespace/server_corr_table.h"
@@ -269,11 +272,16 @@ Rc FilerBackup::noteBase() {
     const Rc rc = fsSetFSInfo(record, fsDriveNumber(entry_->info.driveLetter),
                               static_cast<std::uint8_t>(entry_->info.fsTypeCode),
                               static_cast<std::uint8_t>(session.options()->appType), base_);
-    return rc.failed() ? rc
-                       : cuFSUpdEnhanced(session, {.fsID = atServer_->fsID,
-                                                   .actions = fsUpdate::info,
-                                                   .unicode = atServer_->isUnicode(),
-                                                   .fsInfo = record});
+    if (rc.failed()) return rc;
+    FileSpaceRecord now;
+    if (const Rc found = fsQueryByName(session, atServer_->fsName, now); found.failed()) return found;
+    std::vector<std::uint8_t>& info = now.fsInfo;  // a sealed note may lie behind
+    info.resize(std::max(info.size(), record.size()));
+    std::ranges::copy(record, info.begin());
+    return cuFSUpdEnhanced(session, {.fsID = atServer_->fsID,
+                                     .actions = fsUpdate::info,
+                                     .unicode = atServer_->isUnicode(),
+                                     .fsInfo = info});
 }
 
 Rc FilerBackup::run() {

@@ -357,6 +357,25 @@ TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
     EXPECT_TRUE(isFull());
 }
 
+TEST_F(FilerBackups, keepWhatLiesBehindTheRecordOfTheirSnapshot) {
+    EXPECT_EQ(backUp(), 6);
+    const std::shared_ptr<SessionObject> session = logOn();
+    FileSpaceRecord record, after;
+    EXPECT_EQ(fsQueryByName(*session, u"\\\\pc1\\f$", record), Rc());
+    record.fsInfo.push_back('n');
+    EXPECT_EQ(cuFSUpdEnhanced(*session, {.fsID = record.fsID,
+                                         .actions = fsUpdate::info,
+                                         .unicode = record.isUnicode(),
+                                         .fsInfo = record.fsInfo}),
+              Rc());
+    write("more", "changed");
+    EXPECT_EQ(backUp(), 1);
+    EXPECT_EQ(fsQueryByName(*session, u"\\\\pc1\\f$", after), Rc());
+    EXPECT_NE(after.fsInfo, record.fsInfo);  // another snapshot
+    EXPECT_EQ(after.fsInfo.size(), record.fsInfo.size());
+    EXPECT_EQ(after.fsInfo.back(), 'n');
+}
+
 // What looks as before is sent where the filer's word alone counts.
 TEST_F(FilerBackups, compareWithTheServerUnlessTheyAreToldNotTo) {
     const fs::path letter = filer_.volume / "docs/letter";
