@@ -149,7 +149,9 @@ Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind 
         const bool fromOutside = (type & objectType::vmFileSystem) == objectType::vmFileSystem &&
                                  entry.sourceId == systemOrigin &&
                                  !isExcludedOtherwise(rules, statement + 1, name);
-        if (bypass || fromOutside)
+        // Members of groups are taken all the same, but no keys of the client.
+        const bool isOwn = isGroupMember(kind) && isLeftOutByItself(rules, statement, name, kind);
+        if ((bypass && !isOwn) || fromOutside)
             binding.decision = Decision::byDefault;
         else if (entry.kind == IeKind::spaceMgmtImplicit)
             binding.decision = Decision::excludedBySpm;

@@ -64,12 +64,15 @@ class Policy : public testing::Test {
 protected:
     ~Policy() override { clearTestFlags(); }
 
-    // Options with these lines, the newest last.
+    // Options with these lines, the newest last, and one that the client adds by itself.
     void setOptions(std::initializer_list<const char16_t*> lines) {
         clientOptions options;
         OptionInput input(options);
         for (const char16_t* line : lines)
             EXPECT_EQ(optSetOptionById(input, line, optionSource::file), rc::success) << toUtf8(line);
+        input.origin = StatementOrigin::generated;
+        EXPECT_EQ(optSetOptionById(input, u"EXCLUDE *\\...\\own.key", optionSource::application),
+                  rc::success);
         options_->publish(std::move(options));
     }
     // "included STD 10": decision, class and copy group.
@@ -245,6 +248,7 @@ TEST_F(Policy, statementsDecide) {
         {u"C:\\keep\\f.tmp", incremental, 0, objectType::file, "included DEFAULT 10"},
         {u"C:\\keep\\no", selective, 0, objectType::file, "excluded DEFAULT 0"},
         {u"C:\\keep\\no", group, 0, objectType::file, "default DEFAULT 10"},
+        {u"C:\\keep\\own.key", group, 0, objectType::file, "excluded DEFAULT 0"},
         {u"C:\\big\\f", incremental, 1000000, objectType::file, "included BIG 30"},
         {u"C:\\big\\f", incremental, 999999, objectType::file, "included LONG 20"},
         {u"C:\\other\\f", incremental, 1000000, objectType::file, "included LONG 20"},  // no copy group
