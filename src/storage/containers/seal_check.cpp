@@ -10,6 +10,7 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
 #include "system/paths/unc_names.h"
+#include "verbs/group_queries.h"
 #include "verbs/network_attributes.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
@@ -148,8 +149,18 @@ Rc SealCheck::noteReadable(const StoredVersion& version) {
     else if (const std::size_t bar = name.find(u'|'); bar != name.npos)
         name.erase(bar, 1);  // members of groups begin with the file space that they come from
     if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
-    isExposed_ = known->second.has(name);
-    return {};
+    if (!known->second.has(name)) return {};
+    // Files of databases are older versions as soon as the outermost of their groups are.
+    Rc rc;
+    isExposed_ = catalogue_.sql()
+                     .value(rc,
+                            "WITH RECURSIVE above(id) AS (VALUES(?1) UNION SELECT m.leader FROM members m "
+                            "JOIN above a ON m.member = a.id WHERE m.type <> ?2) "
+                            "SELECT 1 FROM above a JOIN versions v ON v.id = a.id WHERE v.ended IS NULL AND "
+                            "NOT EXISTS (SELECT 1 FROM members m WHERE m.member = a.id AND m.type <> ?2)",
+                            version.id, groupType::delta)
+                     .has_value();
+    return rc;
 }
 
 bool SealCheck::findKey(const SealHeader& header, SealingKey& key) {
