@@ -40,6 +40,11 @@ bool SignOnPrompts::takesOption(Secret& password) {
 
 Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& password) {
     if (takesOption(password)) return {};
+    const std::lock_guard lock(typedMutex_);
+    if (const auto known = typed_.find(who.name); known != typed_.end()) {
+        password = known->second;
+        return {};
+    }
     const std::string name = toUtf8(who.name);
     const std::optional<Secret> typed = console_.askSecret(
         "Password of " + name +
@@ -49,13 +54,20 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
                              " is stored here. Type it once: run this command in a terminal, or give it with "
                              "-password=.");
     password = *typed;
+    if (!who.isUserId) typed_[who.name] = password;
     return {};
+}
+
+void SignOnPrompts::forgetTyped() {
+    const std::lock_guard lock(typedMutex_);
+    typed_.clear();
 }
 
 Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
     const std::optional<Secret> typed =
         console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:");
     if (!typed) return rc::passwordExpired;
+    forgetTyped();
     change.newPassword = *typed;
     return {};
 }
@@ -141,6 +153,7 @@ Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {
 void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
     switch (notice) {
         case SessionNotice::wrongPassword:
+            forgetTyped();
             console_.say("Wrong password.");
             break;
         case SessionNotice::storedPasswordWrong:

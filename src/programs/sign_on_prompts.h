@@ -2,9 +2,12 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "base/secret.h"
 #include "programs/console.h"
 #include "session/prompts.h"
 
@@ -32,12 +35,15 @@ public:
 
 private:
     bool takesOption(Secret& password);
+    void forgetTyped();
     Rc nobodyAnswers(std::string_view why);
     // 0 only when people say yes. `otherwise` is what else they can do when nobody is there.
     Rc confirm(const std::string& what, std::string_view question, std::string_view otherwise);
 
     Console& console_;
     bool optionTaken_ = false;
+    std::mutex typedMutex_;
+    std::map<std::u16string, Secret> typed_;  // by node: all sessions of a command ask, and people answer once
     std::u16string olderServer_;  // that may learn the password
 };
 

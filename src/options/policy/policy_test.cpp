@@ -64,15 +64,16 @@ class Policy : public testing::Test {
 protected:
     ~Policy() override { clearTestFlags(); }
 
-    // Options with these lines, the newest last, and one that the client adds by itself.
-    void setOptions(std::initializer_list<const char16_t*> lines) {
+    // Options with these lines, the newest last, and maybe one that the client adds by itself.
+    void setOptions(std::initializer_list<const char16_t*> lines, const char16_t* own = nullptr) {
         clientOptions options;
         OptionInput input(options);
         for (const char16_t* line : lines)
             EXPECT_EQ(optSetOptionById(input, line, optionSource::file), rc::success) << toUtf8(line);
         input.origin = StatementOrigin::generated;
-        EXPECT_EQ(optSetOptionById(input, u"EXCLUDE *\\...\\own.key", optionSource::application),
-                  rc::success);
+        if (own) {
+            EXPECT_EQ(optSetOptionById(input, own, optionSource::application), rc::success);
+        }
         options_->publish(std::move(options));
     }
     // "included STD 10": decision, class and copy group.
@@ -216,19 +217,21 @@ TEST_F(Policy, optionsChooseClasses) {
 }
 
 TEST_F(Policy, statementsDecide) {
-    setOptions({
-        u"INCLUDE C:\\...\\* LONG",
-        u"EXCLUDE *.tmp",
-        u"EXCLUDE.ARCHIVE *.arc",
-        u"INCLUDE C:\\keep\\*.tmp nosuchclass",
-        u"EXCLUDE.DIR C:\\...\\cache",
-        u"INCLUDE.SIZE C:\\...\\* ARCHONLY SIZE=1000000",
-        u"INCLUDE.SIZE C:\\big\\* BIG SIZE=1000000",
-        u"EXCLUDE.ATTRIBUTE.SYMLINK C:\\links\\*",
-        u"EXCLUDE.FILE C:\\keep\\no",
-        u"EXCLUDE.COMPRESSION C:\\...\\*",
-        u"INCLUDE.SYSTEMSTATE ALL",
-    });
+    setOptions(
+        {
+            u"INCLUDE C:\\...\\* LONG",
+            u"EXCLUDE *.tmp",
+            u"EXCLUDE.ARCHIVE *.arc",
+            u"INCLUDE C:\\keep\\*.tmp nosuchclass",
+            u"EXCLUDE.DIR C:\\...\\cache",
+            u"INCLUDE.SIZE C:\\...\\* ARCHONLY SIZE=1000000",
+            u"INCLUDE.SIZE C:\\big\\* BIG SIZE=1000000",
+            u"EXCLUDE.ATTRIBUTE.SYMLINK C:\\links\\*",
+            u"EXCLUDE.FILE C:\\keep\\no",
+            u"EXCLUDE.COMPRESSION C:\\...\\*",
+            u"INCLUDE.SYSTEMSTATE ALL",
+        },
+        u"EXCLUDE *\\...\\own.key");
     EXPECT_EQ(policy_.setActive(received(standardSet()), {}), rc::success);
     EXPECT_TRUE(messages_.shows("NOSUCHCLASS")) << messages_.shown();
     using enum OperationKind;
