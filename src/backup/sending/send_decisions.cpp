@@ -52,6 +52,8 @@ EncrAlg algorithmOf(EncryptionType wanted) {
 }
 
 bool keepsKey(const clientOptions& options) {
+    if (options.encryptKey != EncryptKey::save || options.passwordAccess != PasswordAccess::generate)
+        return false;
     EncryptKeyStore* const store = current<EncryptKeyStore>();
     std::vector<Secret> keys;
     return store && store->readEncryptKeys({options.nodeName, {}}, false, keys).ok() && !keys.empty();
