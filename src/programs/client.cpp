@@ -625,10 +625,11 @@ void Client::tellIfEarlier(const std::string& folder) {
 
 void Client::noteClosed(const std::string& home, const SeenNotes& seen, const std::vector<FoundNote>& found) {
     (void)StoresOfHome(home).change([&](StoreFacts& facts) {
-        for (const StoreFact& fact : seen.closed(facts, found)) {
-            facts.put(fact);
-            closed_.emplace_back(home, fact);
-        }
+        for (const FoundNote& one : found)
+            for (const StoreFact& fact : seen.closed(facts, {one})) {
+                facts.put(fact);
+                if (!seen.isOfOtherKey(facts, one)) closed_.emplace_back(home, fact);
+            }
     });
 }
 
@@ -689,7 +690,11 @@ void Client::lookAtNotes(SessionObject& session) const try {
     for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems()) {
         std::vector<std::uint8_t> info = fileSpace->fsInfo;
         const NotePlace place{node, fileSpace->fsName};
-        found.push_back({fileSpace->fsID, node, fileSpace->fsName, openNote(info, place, amongKeys(keys))});
+        found.push_back({.fileSpace = fileSpace->fsID,
+                         .node = node,
+                         .name = fileSpace->fsName,
+                         .note = openNote(info, place, amongKeys(keys)),
+                         .unknownKey = unknownKeyOf(info, amongKeys(keys))});
         if (!onlyReads_ && hasState(info) && sealState(0, place, amongKeys(keys), info).ok())
             (void)cuFSUpdEnhanced(session, {.fsID = fileSpace->fsID,
                                             .actions = fsUpdate::info,

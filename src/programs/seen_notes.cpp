@@ -96,9 +96,10 @@ bool SeenNotes::isLost(const StoreFacts& known, const std::vector<FoundNote>& fo
     const auto isOfDrive = [&](const FoundNote& other) {
         return other.note && StriCmp(other.node, one.node) == 0 && driveOf(other) == driveOf(one);
     };
-    return !one.note && (hadNoteIn(known, factOf(hadNote, one)) ||
-                         (std::ranges::none_of(found, isOfDrive) &&
-                          hadNoteIn(known, factOf(hadNote, one.node, driveOf(one)))));
+    return !one.note && !isOfOtherKey(known, one) &&
+           (hadNoteIn(known, factOf(hadNote, one)) ||
+            (std::ranges::none_of(found, isOfDrive) &&
+             hadNoteIn(known, factOf(hadNote, one.node, driveOf(one)))));
 }
 
 std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vector<FoundNote>& found) const {
@@ -117,7 +118,9 @@ std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vec
         StoreFact lost = factOf(lostNote, one);
         // With another name, this computer may have another key.
         const bool isOwn = StriCmp(one.node, node) == 0;
-        if ((isOwn && isLost(known, found, one)) || has(known, lost)) doubts.push_back(std::move(lost));
+        const bool isNew = isOwn && isLost(known, found, one);
+        if (isNew && one.unknownKey != 0) doubts.push_back(otherKey(one));
+        if (isNew || has(known, lost)) doubts.push_back(std::move(lost));
     }
     return doubts;
 }
@@ -134,6 +137,15 @@ std::vector<StoreFact> SeenNotes::closed(const StoreFacts& known, const std::vec
 
 bool SeenNotes::wasClosed(const StoreFacts& known, const FoundNote& found) const {
     return has(known, factOf(closedNote, found)) || isAnew(known);
+}
+
+// Not by the folder: who confirms the doubts about that forgets all else.
+StoreFact SeenNotes::otherKey(const FoundNote& found) const {
+    return {store_, "key", formatNarrow("%08x", found.unknownKey)};
+}
+
+bool SeenNotes::isOfOtherKey(const StoreFacts& known, const FoundNote& found) const {
+    return found.unknownKey != 0 && has(known, otherKey(found));
 }
 
 StoreFact SeenNotes::madeAnew() const {

@@ -33,6 +33,9 @@ public:
     // what somebody else has changed. What isn't known of that yet.
     std::vector<StoreFact> closed(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     bool wasClosed(const StoreFacts& known, const FoundNote& found) const;
+    // Another home has a key of its own, and each puts its note in the place of the other's: a person was
+    // told so among the doubts, and it is none any more once he has confirmed them.
+    bool isOfOtherKey(const StoreFacts& known, const FoundNote& found) const;
     // A repair has begun to make the catalogue anew, and it is not known yet how it was left.
     StoreFact madeAnew() const;
     bool isAnew(const StoreFacts& known) const;
@@ -54,6 +57,7 @@ private:
     std::string nameOf(std::string_view what) const;
     StoreFact factOf(const SealedNote& note) const;
     StoreFact factOf(const char* kind, const FoundNote& found) const;
+    StoreFact otherKey(const FoundNote& found) const;
     StoreFact factOf(const char* kind, std::u16string_view node, std::u16string_view name) const;
     bool hadNoteIn(const StoreFacts& known, const StoreFact& here) const;
     bool isLost(const StoreFacts& known, const std::vector<FoundNote>& found, const FoundNote& one) const;

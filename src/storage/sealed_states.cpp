@@ -82,8 +82,9 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
             isChanged = stateOf(sum) != note->state;
         }
         const bool isClosed = !note && hasState(one.info);
-        found.push_back(
-            {one.id, std::move(one.node), std::move(one.name), std::move(note), isClosed, isChanged});
+        const std::uint32_t unknownKey = note ? 0 : unknownKeyOf(one.info, amongKeys(keys));
+        found.push_back({one.id, std::move(one.node), std::move(one.name), std::move(note), isClosed,
+                         isChanged, unknownKey});
     }
     return {};
 }

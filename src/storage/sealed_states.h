@@ -29,6 +29,7 @@ struct FoundNote {
     std::optional<SealedNote> note;  // that one of the keys opens: nobody else can have written it
     bool isClosed = false;           // there is one with a state, and none opens it
     bool isChanged = false;          // somebody without the key has changed something
+    std::uint32_t unknownKey = 0;    // of the note that is there, where none of the keys is its own
 };
 
 // Of all file spaces. Where there have been more versions, their sum is compared alone.

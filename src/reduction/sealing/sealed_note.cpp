@@ -92,6 +92,12 @@ bool hasState(ByteView info) {
     return header && header->names.mark != 0;
 }
 
+std::uint32_t unknownKeyOf(ByteView info, const FindSealingKey& find) {
+    const std::optional<SealHeader> header = headerOf(info);
+    SealingKey key;
+    return header && find(*header, key).failed() ? header->keyCheck : 0;
+}
+
 std::optional<SealedNote> openNote(ByteView info, const NotePlace& place, const FindSealingKey& find) {
     const std::optional<SealHeader> header = headerOf(info);
     const bool isOthers =

@@ -53,6 +53,8 @@ FindSealingKey amongKeys(const std::vector<Secret>& texts);
 
 bool hasNote(ByteView fileSpaceInfo);
 bool hasState(ByteView fileSpaceInfo);  // in its note
+// By which headers tell the key of a note that is not found; 0 where there is none, or its key is known.
+std::uint32_t unknownKeyOf(ByteView fileSpaceInfo, const FindSealingKey& find);
 // Nothing without one, or without its key.
 std::optional<SealedNote> openNote(ByteView fileSpaceInfo, const NotePlace& place,
                                    const FindSealingKey& find);
