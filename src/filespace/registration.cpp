@@ -118,10 +118,8 @@ Rc bringUpToDate(SessionObject& session, const fsStatInfo_t& info, FileSpaceReco
         const Rc rc = fsSetFSInfo(built, drive, static_cast<std::uint8_t>(info.fsTypeCode),
                                   static_cast<std::uint8_t>(session.options()->appType), snapshot);
         if (rc.failed()) return rc;
-        newInfo.assign(built.begin(), built.end());
-        if (record.fsInfo.size() > built.size())  // a sealed note
-            newInfo.insert(newInfo.end(), record.fsInfo.begin() + static_cast<std::ptrdiff_t>(built.size()),
-                           record.fsInfo.end());
+        newInfo = record.fsInfo;
+        fsReplaceRecord(newInfo, built);
     }
     update.fsInfo = newInfo;
     const Rc rc = cuFSUpdEnhanced(session, update);

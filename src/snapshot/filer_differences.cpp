@@ -1,7 +1,5 @@
 #include "snapshot/filer_differences.h"
 
-#include <algorithm>
-
 #include "backup/object_news.h"
 #include "backup/staging.h"
 #include "base/codes.h"
@@ -275,13 +273,11 @@ Rc FilerBackup::noteBase() {
     if (rc.failed()) return rc;
     FileSpaceRecord now;
     if (const Rc found = fsQueryByName(session, atServer_->fsName, now); found.failed()) return found;
-    std::vector<std::uint8_t>& info = now.fsInfo;  // a sealed note may lie behind
-    info.resize(std::max(info.size(), record.size()));
-    std::ranges::copy(record, info.begin());
+    fsReplaceRecord(now.fsInfo, record);
     return cuFSUpdEnhanced(session, {.fsID = atServer_->fsID,
                                      .actions = fsUpdate::info,
                                      .unicode = atServer_->isUnicode(),
-                                     .fsInfo = info});
+                                     .fsInfo = now.fsInfo});
 }
 
 Rc FilerBackup::run() {

@@ -190,7 +190,7 @@ Rc ComponentWalk::visit(const fileSpec_t& place, DirEntry& entry) {
     const std::u16string path = fmGetRealFullName(place);
     entry.isDirectory() ? pbDirEntryBind(*rules, path, entry.attrib, kind_)
                         : pbFileBind(*rules, path, entry.attrib, kind_);
-    if (!entry.isDirectory() && isExcluded(pbDecision(entry.attrib))) return {};  // a key of ours
+    if (!entry.isDirectory() && isExcluded(pbDecision(entry.attrib))) return {};  // as keys of ours are
     return compareAlone(place, entry);
 }
 

@@ -60,8 +60,8 @@ Rc SealCheck::findLostNote(const std::set<std::uint32_t>& fileSpaces) {
             return rc::finished;
         };
         StoredFileSpace fileSpace;
-        if (const Rc rc = readData(version, takeFirst); rc.failed()) return rc;
-        if (header && hadNote(header->names) &&
+        // A damaged one says nothing, and the next may.
+        if (readData(version, takeFirst).ok() && header && hadNote(header->names) &&
             catalogue_.findFileSpace(version.name.fileSpace, fileSpace).ok())
             isNoteLost_ = !hasNote(fileSpace.info);
     }

@@ -65,6 +65,11 @@ Rc fsSetFSInfo(FsInfoRecord& record, std::uint8_t driveLetter, std::uint8_t fsTy
     return {};
 }
 
+void fsReplaceRecord(std::vector<std::uint8_t>& info, const FsInfoRecord& record) {
+    info.resize(std::max(info.size(), record.size()));
+    std::ranges::copy(record, info.begin());
+}
+
 fsInfo_t fsGetFSInfo(std::span<const std::uint8_t> received) {
     FsInfoRecord record{};
     std::copy_n(received.begin(), std::min(received.size(), record.size()), record.begin());

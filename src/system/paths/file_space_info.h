@@ -16,6 +16,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/codes.h"
 
@@ -44,6 +45,9 @@ using FsInfoRecord = std::array<std::uint8_t, fsInfoSize>;
 // Client type 4 has no snapshot part. rc::nameTooLong for a snapshot name over 262 bytes.
 Rc fsSetFSInfo(FsInfoRecord& record, std::uint8_t driveLetter, std::uint8_t fsType, std::uint8_t clientType,
                const BaseSnapshot& snapshot = {});
+
+// In the place of the one that the server has: what lies behind it, as a sealed note does, stays.
+void fsReplaceRecord(std::vector<std::uint8_t>& info, const FsInfoRecord& record);
 
 // A record as it came back.
 struct fsInfo_t {
