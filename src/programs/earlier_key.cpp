@@ -107,16 +107,23 @@ Rc read(const std::shared_ptr<SessionObject>& session, Console& console, const f
     return rc;
 }
 
+bool keepsKeys(const clientOptions& options) {
+    return options.encryptKey == EncryptKey::save && options.passwordAccess == PasswordAccess::generate;
+}
+
 keyRingObj keysOf(const SessionObject& session, const clientOptions& options) {
-    const bool saved =
-        options.encryptKey == EncryptKey::save && options.passwordAccess == PasswordAccess::generate;
     return {{session.attr.names.authorizingNode(), session.attr.serverName},
-            saved ? KeysSaved::yes : KeysSaved::no,
+            keepsKeys(options) ? KeysSaved::yes : KeysSaved::no,
             MayPrompt::no};
 }
 
 bool hasKey(const SessionObject& session, const clientOptions& options) {
     return !keysOf(session, options).keyGetKeyFromRing().empty();
+}
+
+bool lacksKey(const SessionObject& session, const clientOptions& options, const Console& console) {
+    return options.encryptKey != EncryptKey::generate && !options.runAsService && console.isAttended() &&
+           mxEnciphersSome(*statementsOf(options)) && !hasKey(session, options);
 }
 
 constexpr char goodForNew[] = "Their key is good for new ones, too.";
@@ -180,14 +187,19 @@ Rc KeyOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
 }
 
 Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console) {
-    const Options options = session->options();
-    if (options->encryptKey == EncryptKey::generate || options->runAsService || !console.isAttended() ||
-        !mxEnciphersSome(*statementsOf(*options)) || hasKey(*session, *options))
-        return {};
+    if (!lacksKey(*session, *session->options(), console)) return {};
     client.awaitKey();
     const Rc rc = askForEarlierKey(client, session, console);
     if (rc.ok()) client.goOnWithKey();
     return rc;
+}
+
+void chooseFirstKey(const SessionObject& session, const Console& console, RunOutput& output) {
+    const Options options = session.options();
+    if (!keepsKeys(*options) || !lacksKey(session, *options, console)) return;
+    QzcTaskletMsgKey question(nullptr, TaskletMsgId::keyWanted);
+    (void)output.ccOutputMsg({RunKind::incremental, {}}, question);
+    (void)keysOf(session, *options).keyAddKeyToRing(question.key);  // none when nobody chose one
 }
 
 }  // namespace zar

@@ -33,4 +33,8 @@ private:
 // somebody who says so. Keys in use go on.
 Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console);
 
+// Where a key is kept, and there is none yet: it is chosen even if this run has nothing to encrypt, for at
+// night nobody is there to type it.
+void chooseFirstKey(const SessionObject& session, const Console& console, RunOutput& output);
+
 }  // namespace zar

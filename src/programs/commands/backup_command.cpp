@@ -534,6 +534,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     if (list) output.expectAll();
+    if (command.kind == RunKind::incremental && isOurs) chooseFirstKey(*session, console, output);
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;
     if (const Rc rc = beginBackup(controller, session, command.kind, output); rc.failed()) return rc;
