@@ -119,7 +119,8 @@ std::string strangersHomeText(const std::string& home) {
                " could have zarc run commands by them. Let ZAR_HOME name a folder that you have made.";
     return "Root doesn't work with the options in " + home + ": " + owner +
            " could have it run commands by them. With a ZAR_HOME of root's, -storage=" +
-           forShell(home + "/storage") + " leads to the backups there.";
+           forShell(home + "/storage") + " leads to the backups there, unless STORAGE in " + home +
+           "/zar.opt names another folder.";
 }
 
 std::string fullHomeText(const std::string& home) {
