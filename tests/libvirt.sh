@@ -48,7 +48,7 @@ end_machines() {  # of all owners that the test has made
     done
     rm -rf "$machines"
 }
-trap 'end_machines; [ -z "$server" ] || kill $server 2>/dev/null; rm -rf "$top"' EXIT
+trap 'end_machines; kill $(jobs -pr) 2>/dev/null; rm -rf "$top"' EXIT
 
 # On a busy computer libvirt takes longer to begin than a program waits for it.
 await_libvirt() {

@@ -4,7 +4,8 @@ umask 022 # some let other users at their files
 bin=$(realpath "$1")
 top=$(mktemp -d /tmp/zar-programs.XXXXXX)
 server=
-trap '[ -z "$server" ] || kill $server 2>/dev/null; rm -rf "$top"' EXIT
+# Whoever has ended gets no signal: his number may be somebody else's by now.
+trap 'kill $(jobs -pr) 2>/dev/null; rm -rf "$top"' EXIT
 cd "$top" || exit 1
 export ZAR_HOME=$top/home
 failures=0
