@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -32,6 +34,7 @@
 #include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 #include "sysstate/recovery_client.h"
+#include "vss/component_record.h"
 
 namespace zar {
 namespace {
@@ -102,6 +105,36 @@ void believeCatalogue(StorageServer& server, const SeenNotes& seen) {
     });
 }
 
+// Files of databases and of the system state lie in a file space of that, and have their own in the name.
+bool isOfComponent(const DamagedObject& object) {
+    return object.name.starts_with(u"\\\\");
+}
+
+// Those by the path that they had, and what they are of.
+std::string shownObject(DamagedObject object, bool withNode, const char* what = "Damaged") {
+    vssCompInfo component;
+    if (!isOfComponent(object) || vssParseFSName(object.fileSpace, component).failed())
+        return describe(object, withNode, what);
+    const bool isOfState = component.usage == VSS_UT_BOOTABLESYSTEMSTATE;
+    object.fileSpace.clear();
+    if (const std::size_t bar = object.name.find(u'|'); bar != object.name.npos) object.name.erase(bar, 1);
+    return describe(object, withNode, what) + ", of " +
+           (isOfState ? "the system state" : toUtf8(vssTitleOf(component)));
+}
+
+// What stores it again as the options have it now.
+std::string_view wayToSendAgain(const DamagedObject& object) {
+    if (object.archived)
+        return " What was archived stays as it is: archive it anew, and remove the readable one with 'zarc "
+               "delete archive'.";
+    if (object.isImage) return " 'zarc backup image VOLUME' sends an image again.";
+    bool isOfState = false;
+    if (!isOfComponent(object) || vssIsSystemStateFS(object.fileSpace, isOfState).failed())
+        return " 'zarc incremental FOLDER -absolute' sends your own files again.";
+    return isOfState ? " 'zarc backup systemstate' sends the system state again."
+                     : " 'zarc backup writer WRITER' sends a database again.";
+}
+
 Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode,
            bool isAnew) {
     std::atomic<bool> stopped{false};
@@ -121,12 +154,12 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     std::uint64_t active = 0;
     check.damaged = [&](const DamagedObject& object) {
         active += object.active;
-        console.say(describe(object, withNode));
+        console.say(shownObject(object, withNode));
     };
-    bool hasArchives = false;
+    std::set<std::string_view> waysToSendAgain;
     check.exposed = [&](const DamagedObject& object) {
-        hasArchives |= object.archived;
-        console.say(describe(object, withNode, "Readable"));
+        waysToSendAgain.insert(wayToSendAgain(object));
+        console.say(shownObject(object, withNode, "Readable"));
     };
     const StoreFacts known = StoresOfHome(homeDirectory()).facts();  // others may store more meanwhile
     const Rc rc = server.check(check);
@@ -160,13 +193,11 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "it is known.",
             check.unopened));
     if (check.readable != 0) {
-        console.say(
+        std::string text =
             "What is readable should be encrypted: it was stored without the line with INCLUDE.ENCRYPT, "
-            "before that was there or with other options, or somebody without the key has put it there. "
-            "'zarc incremental FOLDER -absolute' sends your own files again." +
-            std::string(hasArchives ? " What was archived stays as it is: archive it anew, and remove the "
-                                      "readable one with 'zarc delete archive'."
-                                    : ""));
+            "before that was there or with other options, or somebody without the key has put it there.";
+        for (const std::string_view way : waysToSendAgain) text += way;
+        console.say(text);
         endWithAtLeast(4);
     }
     if (isAnew) {

@@ -394,6 +394,7 @@ private:
             object.container = store_.containers.pathOf(now.stream.container);
             object.active = now.active();
             object.archived = now.name.repository == Repository::archive;
+            object.isImage = now.name.type == ObjType::image;
             object.stored = dateFromTime(now.inserted);
             fileSpaceId = now.name.fileSpace;
         }

@@ -24,7 +24,7 @@ struct DamagedObject {
     std::u16string node, fileSpace, name;
     std::u16string container;
     bool active = true;  // the newest version of an object that exists
-    bool archived = false;
+    bool archived = false, isImage = false;
     dsDate stored;
 };
 
