@@ -24,6 +24,7 @@
 #include "settings/client_options.h"
 #include "settings/data_sealing.h"
 #include "system/paths/file_space_info.h"
+#include "system/paths/unc_names.h"
 #include "verbs/server_names.h"
 
 namespace zar {
@@ -80,8 +81,9 @@ bool isReadableAmongSealed(const SessionObject& session, const ServerCorrEntry& 
                      amongKeys(knownKeys(session)));
 }
 
-// What fails here is missed by nobody but who looks for it, and the next run writes it.
-void writeNote(SessionObject& session, std::u16string_view fileSpace) {
+// What fails here is missed by nobody but who looks for it, and the next run writes it. `image` is the volume
+// of one that was stored.
+void writeNote(SessionObject& session, std::u16string_view fileSpace, std::u16string_view image = {}) {
     const Options options = session.options();
     if (isForOtherComputer(*options)) return;
     const std::vector<Secret> keys = knownKeys(session);
@@ -98,7 +100,10 @@ void writeNote(SessionObject& session, std::u16string_view fileSpace) {
         return;
     const std::u16string& node = session.attr.names.node();
     const NotePlace place{node, record.fsName};
-    if (const auto before = openNote(record.fsInfo, place, amongKeys(keys))) {
+    const auto before = openNote(record.fsInfo, place, amongKeys(keys));
+    // It is enciphered where anything is.
+    if (seals) note.lines += linesOfImages(before ? before->lines : std::u16string(), image);
+    if (before) {
         note.number = before->number, note.runs = before->runs;
         // Its lines go, so that this is told once.
         if (!seals && !before->lines.empty() && !sayWhatToEncipher(*options)) tellReadable();
@@ -123,6 +128,15 @@ bool isOfComponents(const baSpec& request) {
 bool isOfImages(const baSpec& request) {
     return request.opType == RequestType::image || request.opType == RequestType::imageOffline ||
            request.opType == RequestType::vssImage;
+}
+
+// Those of groups lie in the file space of their group.
+std::u16string storedImage(const funcSpecInfo& funcSpec) {
+    const baSpec& request = funcSpec.request;
+    if (!isOfImages(request) || request.opType == RequestType::vssImage || funcSpec.failCount != 0) return {};
+    std::u16string name = fmGetRealFullName(request.fileSpec);
+    if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
+    return name;
 }
 
 class Turn {  // of two runs that end at once each counts
@@ -150,7 +164,8 @@ void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
             tellReadable();
     if (isOfImages(request) && !sayWhatToEncipher(*ctx.session->options())) return;
     const Turn turn;
-    writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view());
+    writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view(),
+              storedImage(funcSpec));
 }
 
 void noteBeforeSending(txnConCtx& ctx, const txnSpec& spec) {

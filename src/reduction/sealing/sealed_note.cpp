@@ -19,9 +19,16 @@ namespace {
 
 constexpr std::size_t mostInfo = 512;  // that servers keep
 constexpr std::size_t runsAt = 8, firstLine = 12;
+constexpr char16_t ofImage = u'=';
 
 std::uint64_t nameOfNotes() {
     return shortDigestOf("note");
+}
+
+std::u16string_view takeLine(std::u16string_view& lines) {
+    const std::u16string_view line = lines.substr(0, lines.find(u'\n'));
+    lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+    return line;
 }
 
 // Of the file space only the drive: computers get new names.
@@ -70,7 +77,7 @@ Rc seal(SealHeader header, const SealingKey& key, ByteView plain, std::vector<st
 }  // namespace
 
 struct EncipheredNames::Line {
-    bool includes = false;
+    char16_t sign = 0;
     mxCompiledPattern pattern;
 };
 
@@ -150,22 +157,37 @@ Rc sealState(std::uint64_t state, const NotePlace& place, const FindSealingKey& 
     return seal({.salt = header->salt, .names = {nameOfNotes(), state, digestOf(place)}}, key, plain, info);
 }
 
+std::u16string linesOfImages(std::u16string_view before, std::u16string_view stored) {
+    const std::size_t drive = stored.substr(0, 2).ends_with(u':') ? 2 : 0;  // a file space has one
+    const std::u16string own = stored.empty() ? u"" : ofImage + mxQuotePath(stored.substr(drive));
+    std::u16string lines = own.empty() ? u"" : own + u'\n';
+    while (!before.empty()) {
+        const std::u16string_view line = takeLine(before);
+        if (line.starts_with(ofImage) && line != own) lines.append(line).append(1, u'\n');
+    }
+    return lines;
+}
+
 EncipheredNames::EncipheredNames(std::u16string_view lines) {
     while (!lines.empty()) {
-        const std::u16string_view line = lines.substr(0, lines.find(u'\n'));
-        lines.remove_prefix(std::min(line.size() + 1, lines.size()));
-        Line one{line.starts_with(u'+'), {}};
-        if (!line.empty() && mxCompile(line.substr(1), one.pattern).ok()) lines_.push_back(std::move(one));
+        const std::u16string_view line = takeLine(lines);
+        Line one;
+        if (line.empty() || mxCompile(line.substr(1), one.pattern).failed()) continue;
+        one.sign = line.front();
+        lines_.push_back(std::move(one));
     }
 }
 EncipheredNames::~EncipheredNames() = default;
 EncipheredNames::EncipheredNames(EncipheredNames&&) noexcept = default;
 
-bool EncipheredNames::has(std::u16string_view path) const {
+bool EncipheredNames::has(std::u16string_view path, bool isImage) const {
     const MatchName name(path, matchCase());
-    const auto found =
-        std::ranges::find_if(lines_, [&](const Line& one) { return mxMatch(one.pattern, name); });
-    return found != lines_.end() && found->includes;
+    const auto decides = [&](const Line& one) { return one.sign != ofImage && mxMatch(one.pattern, name); };
+    const auto found = std::ranges::find_if(lines_, decides);
+    if (found != lines_.end() && found->sign == u'+') return true;
+    return isImage && std::ranges::any_of(lines_, [&](const Line& one) {
+               return one.sign == ofImage && mxMatch(one.pattern, name);
+           });
 }
 
 }  // namespace zar

@@ -9,8 +9,11 @@
 //     58  one piece:   0  which note it is, random: 8      8  runs: 4      12  a line for each statement
 //
 // A line is "+" or "-" and a pattern, as INCLUDE.ENCRYPT and EXCLUDE.ENCRYPT have it. The first that fits
-// decides. Each run that ends writes the note anew. When somebody has taken it away, what was sealed since it
-// was there tells. Records without it are as they always were.
+// decides. Behind them each image that was enciphered has a line with "=" and its volume: no pattern need
+// name it, and one from before may lie readable.
+//
+// Each run that ends writes the note anew. When somebody has taken it away, what was sealed since it was
+// there tells. Records without it are as they always were.
 //
 // The state is a digest of what exists in the file space (storage/sealed_states.h), written by who has
 // changed something when nobody does so any more; 0 as long as somebody may. Taking it out counts as a run:
@@ -66,13 +69,16 @@ Rc sealNote(const SealedNote& note, const NotePlace& place, const Secret& text, 
 Rc sealState(std::uint64_t state, const NotePlace& place, const FindSealingKey& find,
              std::vector<std::uint8_t>& info);
 
-// Whether a note's lines encipher this file, by the name that statements know it by.
+// For a note: the line of the volume whose image was stored, if any, and those that the note before it has.
+std::u16string linesOfImages(std::u16string_view before, std::u16string_view stored);
+
+// Whether a note's lines encipher this file or image, by the name that statements know it by.
 class EncipheredNames {
 public:
     explicit EncipheredNames(std::u16string_view lines);
     ~EncipheredNames();
     EncipheredNames(EncipheredNames&&) noexcept;
-    bool has(std::u16string_view path) const;
+    bool has(std::u16string_view path, bool isImage = false) const;
 
 private:
     struct Line;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/key_text.h"
@@ -266,6 +267,16 @@ TEST(SealedNote, isOpenedByItsKeyAlone) {
     EXPECT_TRUE(names.has(u"C:\\home\\a\\.bashrc"));
     EXPECT_FALSE(names.has(u"C:\\home\\a.txt"));
     EXPECT_FALSE(names.has(u"C:\\srv\\a"));
+    const std::u16string first = linesOfImages(note.lines, u"C:\\dev\\sd[a]"),
+                         both = linesOfImages(note.lines + first, u"C:\\dev\\sd");
+    EXPECT_EQ(linesOfImages(both, u"C:\\dev\\sd"), both) << "each has one line";
+    EXPECT_EQ(linesOfImages(both, {}), both);
+    const EncipheredNames images(u"-\\...\\*\n" + both);
+    for (const char16_t* volume : {u"C:\\dev\\sd[a]", u"C:\\dev\\sd"}) {
+        EXPECT_TRUE(images.has(volume, true)) << toUtf8(volume);
+        EXPECT_FALSE(images.has(volume)) << "a file that is called like it: " << toUtf8(volume);
+    }
+    EXPECT_FALSE(images.has(u"C:\\dev\\sda", true));
     for (std::size_t at = fsInfoSize; at < info.size(); at += 5) {
         std::vector<std::uint8_t> changed = info;
         changed[at] ^= 1;
@@ -274,9 +285,9 @@ TEST(SealedNote, isOpenedByItsKeyAlone) {
     SealedNote many = note;
     many.lines += u'+' + randomLetters(400) + u"\n+*\n";
     ASSERT_EQ(sealNote(many, place, own.back(), cheap, info), Rc());
-    const auto first = openNote(info, place, amongKeys(own));
-    ASSERT_TRUE(first);
-    EXPECT_EQ(first->lines, note.lines) << "those that have room";
+    const auto cut = openNote(info, place, amongKeys(own));
+    ASSERT_TRUE(cut);
+    EXPECT_EQ(cut->lines, note.lines) << "those that have room";
     std::uint64_t before = opened->progress();
     for (const std::uint64_t state : {0u, 7u, 8u}) {
         ASSERT_EQ(sealState(state, place, amongKeys(own), info), Rc());

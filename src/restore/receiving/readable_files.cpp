@@ -59,7 +59,7 @@ void ReadableFiles::add(const restListEntry& file) {
     const std::lock_guard lock(mutex_);
     from->hasReadable = true;
     if (name.empty()) return;
-    from->readable.push_back(std::move(name));
+    from->readable.push_back({std::move(name), file.objType == ObjType::image});
     if (from->readable.size() == mostKept) look(*from, keysOf(*ring_));
 }
 
@@ -73,13 +73,14 @@ void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node
 
 // At those that have come since the last call.
 void ReadableFiles::look(FileSpace& from, const std::vector<Secret>& keys) {
-    const std::vector<std::u16string> names = std::exchange(from.readable, {});
-    if (!from.enciphered && (from.hasSealed || !names.empty()))
+    const std::vector<File> files = std::exchange(from.readable, {});
+    if (!from.enciphered && (from.hasSealed || !files.empty()))
         if (const auto note = openNote(from.info, {node_, from.name}, amongKeys(keys)))
             from.enciphered.emplace(note->lines);
-    if (!from.enciphered) unsure_ += names.size();
-    for (const std::u16string& name : names)
-        if (from.enciphered && from.enciphered->has(name) && ++exposed_ <= mostNamed) nlPrintf(24572, name);
+    if (!from.enciphered) unsure_ += files.size();
+    for (const auto& [name, isImage] : files)
+        if (from.enciphered && from.enciphered->has(name, isImage) && ++exposed_ <= mostNamed)
+            nlPrintf(24572, name);
 }
 
 void ReadableFiles::tell() {

@@ -48,11 +48,15 @@ public:
     void tell();
 
 private:
+    struct File {
+        std::u16string name;
+        bool isImage = false;
+    };
     struct FileSpace {
         std::u16string name;
         std::vector<std::uint8_t> info;                  // has the note, or none
         std::optional<EncipheredNames> enciphered = {};  // once a key has opened it
-        std::vector<std::u16string> readable = {};       // files that have come back
+        std::vector<File> readable = {};                 // that have come back
         bool hasReadable = false, hasSealed = false;     // ... ever, and such as expectNote tells of
     };
     FileSpace* find(std::uint32_t fileSpace);

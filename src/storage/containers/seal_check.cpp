@@ -149,7 +149,7 @@ Rc SealCheck::noteReadable(const StoredVersion& version) {
     else if (const std::size_t bar = name.find(u'|'); bar != name.npos)
         name.erase(bar, 1);  // members of groups begin with the file space that they come from
     if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
-    if (!known->second.has(name)) return {};
+    if (!known->second.has(name, version.name.type == ObjType::image)) return {};
     // Files of databases are older versions as soon as the outermost of their groups are.
     Rc rc;
     isExposed_ = catalogue_.sql()
