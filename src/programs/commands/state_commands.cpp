@@ -75,6 +75,21 @@ bool mayReplace(Console& console, const CommandLine& line, const dsDate& date, c
     return false;
 }
 
+// Who wrote what lay readable among encrypted parts is not known, and here it would get root's rights.
+bool mayTrust(Console& console, const CommandLine& line) {
+    const bool asks = !line.options.has(u"NOPROMPT");
+    const auto answer = asks ? console.ask(
+                                   "Parts of this state lay readable in the backup, and somebody without the "
+                                   "key can have put them there. Do you trust all of them? (yes, no)")
+                             : std::nullopt;
+    if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
+    console.fail(
+        "Nothing was changed, for parts of this state lay readable in the backup. The same command asks at a "
+        "terminal, without -noprompt, whether you trust them. -pitdate=DATE takes an earlier backup, and a "
+        "folder behind the command takes the files without any change to the machine.");
+    return false;
+}
+
 // "asr", or "asr/sda": a disk, which can't return onto the machine that runs.
 bool isDisk(const std::string& typed) {
     return StriCmp(toUtf16(typed.substr(0, typed.find('/'))), u"ASR") == 0;
@@ -149,8 +164,8 @@ bool isRoot(Console& console, std::string_view command) {
 }  // namespace
 
 Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
-                    const std::optional<std::u16string>& folder, SystemStateRestore& restore,
-                    Figures figures) {
+                    const std::optional<std::u16string>& folder, SystemStateRestore& restore, Figures figures,
+                    bool* mayBeStrangers) {
     StateOutput output(console, client.store(), folder ? typedPathOf(*folder) : "", figures);
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
@@ -165,6 +180,8 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
     failure.note(rc);
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
+    const QzcRestoreGlobalData& data = controller.getGlobalData();
+    if (mayBeStrangers) *mayBeStrangers = data.toldOfReadable || data.readable.mayBeStrangers();
     // A folder keeps what came. A machine or a disk is not changed by a part.
     const std::uint32_t failed = controller.getTaskStatus().readStatistics(
         [](const QzcStatusBlock& block) { return block.total.objectsFailed; });
@@ -404,7 +421,9 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
             "-pitdate=DATE takes one.");
     if (!folder && !mayReplace(console, line, restore.date(), client.whose())) return rc::abortedByUser;
     interrupt.emplace([] {});
-    Rc rc = bringSystemState(client, console, session, folder, restore);
+    bool mayBeStrangers = false;
+    Rc rc = bringSystemState(client, console, session, folder, restore, Figures::shown, &mayBeStrangers);
+    if (rc.ok() && !folder && mayBeStrangers && !mayTrust(console, line)) return rc::abortedByUser;
     if (rc.ok() && !folder && shutdownIsWished()) rc = rc::abortedByUser;
     if (rc.failed() || folder) {
         if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");

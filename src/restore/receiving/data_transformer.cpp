@@ -138,8 +138,8 @@ Rc DataTransformer::unseal() {
     const bool isIt =
         isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll, nodeOf(*entry_)}) &&
         (entry_->isBase || header->names.mark == 0 || header->names.mark == sealedMarkOf(entry_->attrib));
-    if (isIt && hadNote(header->names))
-        restObj_.shared.globalData->readable.expectNote(entry_->fsID, nodeOf(*entry_));
+    if (isIt)
+        restObj_.shared.globalData->readable.addSealed(entry_->fsID, nodeOf(*entry_), hadNote(header->names));
     return isIt ? rc::success : rc::sealedElsewhere;
 }
 

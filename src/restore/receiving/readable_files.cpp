@@ -63,18 +63,20 @@ void ReadableFiles::add(const restListEntry& file) {
     if (from->readable.size() == mostKept) look(*from, keysOf(*ring_));
 }
 
-void ReadableFiles::expectNote(std::uint32_t fileSpace, std::u16string_view node) {
+void ReadableFiles::addSealed(std::uint32_t fileSpace, std::u16string_view node, bool hadNote) {
     FileSpace* const from = find(fileSpace);
     const std::lock_guard lock(mutex_);
     if (!from || StriCmp(node, node_) != 0) return;
-    ++sealed_;
     from->hasSealed = true;
+    if (!hadNote) return;
+    ++sealed_;
+    from->hadNote = true;
 }
 
 // At those that have come since the last call.
 void ReadableFiles::look(FileSpace& from, const std::vector<Secret>& keys) {
     const std::vector<File> files = std::exchange(from.readable, {});
-    if (!from.enciphered && (from.hasSealed || !files.empty()))
+    if (!from.enciphered && (from.hadNote || !files.empty()))
         if (const auto note = openNote(from.info, {node_, from.name}, amongKeys(keys)))
             from.enciphered.emplace(note->lines);
     if (!from.enciphered) unsure_ += files.size();
@@ -92,13 +94,15 @@ void ReadableFiles::tell() {
     for (auto& [id, from] : fileSpaces_) {
         const bool isNoted = hasNote(from.info);
         if (isNoted) look(from, keys);
-        isNoteLost |= !isNoted && from.hasSealed;
-        isNoteClosed |= isNoted && from.hasSealed && !from.enciphered;
+        isNoteLost |= !isNoted && from.hadNote;
+        isNoteClosed |= isNoted && from.hadNote && !from.enciphered;
+        mayBeStrangers_ |= !isNoted && from.hasSealed && from.hasReadable;
         if (isNoted || from.hasReadable) (isNoted ? noted : unnoted).insert(id);
     }
     if (exposed_ > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(exposed_ - mostNamed));
     if (unsure_ != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure_));
     if (!isNoteLost && backups && !unnoted.empty()) isNoteLost = backups->isNoteLost(unnoted);
+    mayBeStrangers_ |= exposed_ + unsure_ != 0 || (isNoteLost && !unnoted.empty());
     if (isNoteLost) nlPrintf(24577);
     if (isNoteClosed) nlPrintf(24578);
     if (backups && !noted.empty()) backups->tellIfChanged(keys, noted, sealed_);

@@ -41,11 +41,13 @@ public:
     void expect(const restoreSpec& spec, std::u16string_view node, std::shared_ptr<const keyRingObj> ring);
     // One that has come back.
     void add(const restListEntry& file);
-    // A file was sealed when its file space had a note.
-    void expectNote(std::uint32_t fileSpace, std::u16string_view node);
+    // One that was sealed; `hadNote`: its file space had a note then.
+    void addSealed(std::uint32_t fileSpace, std::u16string_view node, bool hadNote);
     // At the end, when all keys are known that people have typed. Names those that should have been
     // enciphered, and asks who has the backups at hand.
     void tell();
+    // Then: whether some of what has come can be theirs who have no key.
+    bool mayBeStrangers() const { return mayBeStrangers_; }
 
 private:
     struct File {
@@ -57,7 +59,8 @@ private:
         std::vector<std::uint8_t> info;                  // has the note, or none
         std::optional<EncipheredNames> enciphered = {};  // once a key has opened it
         std::vector<File> readable = {};                 // that have come back
-        bool hasReadable = false, hasSealed = false;     // ... ever, and such as expectNote tells of
+        bool hasReadable = false, hasSealed = false;     // ... ever
+        bool hadNote = false;                            // as sealed ones tell
     };
     FileSpace* find(std::uint32_t fileSpace);
     void look(FileSpace& fileSpace, const std::vector<Secret>& keys);
@@ -69,6 +72,7 @@ private:
     std::map<std::uint32_t, FileSpace> fileSpaces_;
     std::size_t exposed_ = 0, unsure_ = 0;
     std::uint64_t sealed_ = 0;
+    bool mayBeStrangers_ = false;
 };
 
 }  // namespace zar
