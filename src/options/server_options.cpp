@@ -76,7 +76,8 @@ bool isKeyOption(OptionId id) {
     return id == encryptKey || id == encryptionType || id == enableClientEncryptKey;
 }
 
-// Beside commands: folders that are made and filled here, and computers that get something from here.
+// Beside commands: folders that are made and filled here, computers that get something from here, and
+// machines that are started, replaced or ended.
 bool actsHere(OptionId id) {
     using enum OptionId;
     constexpr OptionId acting[] = {subfileCachePath,
@@ -91,7 +92,10 @@ bool actsHere(OptionId id) {
                                    vmTempDatastore,
                                    offloadNodeName,
                                    vmcHost,
-                                   host};
+                                   host,
+                                   vmAutoStartVm,
+                                   vmRestoreType,
+                                   vmName};
     return std::ranges::find(acting, id) != std::end(acting);
 }
 
@@ -101,7 +105,8 @@ bool leavesOut(const OptionRow& name, const clientOptions& options) {
     using enum OptionId;
     constexpr OptionId onlyHow[] = {excludeCompression, excludeDedup, excludeEncryption, excludeSubfile};
     if (std::ranges::find(onlyHow, name.id) != std::end(onlyHow)) return false;
-    return name.name.starts_with(u"EXCLUDE") || name.name.starts_with(u"DOMAIN") || name.id == subdir;
+    return name.name.starts_with(u"EXCLUDE") || name.name.starts_with(u"DOMAIN") || name.id == subdir ||
+           name.id == vmList;
 }
 
 Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {

@@ -314,10 +314,11 @@ TEST_F(Policy, ofAnotherNodeStandsBesideTheOwn) {
 
 class ServerOptions : public Policy {
 protected:
-    Rc apply(OptionId id, std::u16string_view value, bool force = false) {
+    Rc apply(OptionId id, std::u16string_view value, bool force = false,
+             ServerCommands commands = ServerCommands::taken) {
         OptionInput input(own_);
         input.origin = StatementOrigin::server;
-        return optApplyServerOption(input, {id, force, std::u16string(value)});
+        return optApplyServerOption(input, {id, force, std::u16string(value)}, commands);
     }
     clientOptions own_;
 };
@@ -345,6 +346,23 @@ TEST_F(ServerOptions, respectWhatThisMachineHasSet) {
     own_.txnByteLimit = std::uint64_t{4} << 30;
     optLimitTxnBytes(own_);
     EXPECT_EQ(own_.txnByteLimit, 2147483648u);
+}
+
+// Whoever has prepared a disk could have a machine of his run here, or take the place of another one.
+TEST_F(ServerOptions, ofStrangersActOnNoMachine) {
+    own_.commMethod = CommMethod::tsMem;
+    struct {
+        OptionId id;
+        const char16_t* value;
+    } const cases[] = {{OptionId::vmAutoStartVm, u"yes"},
+                       {OptionId::vmRestoreType, u"instantrestore"},
+                       {OptionId::vmName, u"mail"},
+                       {OptionId::vmList, u"none"}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(apply(c.id, c.value, true, ServerCommands::refused), rc::serverOptionRefused)
+            << toUtf8(c.value);
+        EXPECT_EQ(apply(c.id, c.value, true), rc::success) << toUtf8(c.value);
+    }
 }
 
 TEST_F(ServerOptions, replaceTheSetBefore) {
