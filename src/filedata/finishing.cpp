@@ -70,8 +70,9 @@ Rc setAttributes(DataHandle& object) {
 constexpr std::uint32_t everyRight = 0777;
 
 std::uint32_t rightsOf(const DataHandle& object) {
-    DirectoryEntry entry;
-    return readEntry(object.openName, entry) == 0 ? entry.posix.mode & everyRight : 0;
+    const OpenFile* const opened = openFile(object.file.get());
+    struct statx facts;
+    return opened && opened->object().status(facts) == 0 ? facts.stx_mode & everyRight : 0;
 }
 
 // Who may enter a folder now that could not before, or can't any more.
