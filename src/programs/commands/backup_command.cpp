@@ -25,6 +25,7 @@
 #include "filedata/object_access.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "image/image_object.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
 #include "options/statements/domain_names.h"
@@ -375,6 +376,34 @@ static std::string readablePart(const clientOptions& options, const std::vector<
     return {};
 }
 
+static bool hasImages(SessionObject& session, const ServerCorrEntry& fileSpace) {
+    Rc rc;
+    const std::unique_ptr<ImageObject> image = new_ImageObject(session, ImageUse::query, 0, rc);
+    if (!image) return false;
+    image->source = fmNewFileSpec(fileSpace.fsName, u"*", u"*");
+    image->source.fsID = fileSpace.fsID;
+    image->source.space.edit().fsCSType = fileSpace.isUnicode();
+    std::vector<piImgQueryResp> images;
+    return image->imgOpen().ok() && image->imgQueryImageList(images).ok() && !images.empty();
+}
+
+// New files don't replace these.
+static std::string readableWholesText(SessionObject& session, const ServerCorrTable& table) {
+    const auto say = [](std::string_view what, std::string_view command) {
+        return formatNarrow(
+            " %s stay readable until each has a new backup, and 'zarc delete %s -deltype=inactive' "
+            "removes the earlier ones.",
+            what, command);
+    };
+    const std::vector<ServerCorrEntryPtr> all = table.ctGetItems();
+    const bool hasDatabases =
+        std::ranges::any_of(all, [](const auto& each) { return each->fsType == u"VSS"; });
+    return (std::ranges::any_of(all, [&](const auto& each) { return hasImages(session, *each); })
+                ? say("Images of volumes", "image VOLUME")
+                : "") +
+           (hasDatabases ? say("Databases saved by 'backup writer'", "writerbackup WRITER") : "");
+}
+
 // Who begins to encipher hears what that costs, and may take all that is stored for enciphered.
 void tellOfReadableBackups(Console& console, SessionObject& session,
                            const std::vector<std::u16string>& operands) {
@@ -408,7 +437,8 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
                 "more room.") +
             (hasEarlier ? " What is there already stays readable until 'zarc incremental FOLDER -absolute' "
                           "sends it again, and then as an older version until 'zarc delete backup FOLDER "
-                          "-deltype=inactive -subdir=yes' removes that."
+                          "-deltype=inactive -subdir=yes' removes that." +
+                              readableWholesText(session, table)
                         : ""));
     }
     if (const std::string part = enciphers ? readablePart(*options, operands) : ""; !part.empty())
