@@ -168,8 +168,7 @@ Rc setFromServer(OptionInput& input, const OptionRow& name, const ServerOption& 
             !isToldToday(input.options, std::u16string(name.name).append(u" ").append(shown)))
             nlPrintf(24491, name.name, shown, name.name, shown);
     } else if (rc.failed()) {
-        (void)nlMsgTextLogW(
-            2038, std::u16string(name.name) + u' ' + std::u16string(maskSecret(item.id, item.value)));
+        nlPrintf(2038, std::u16string(name.name) + u' ' + std::u16string(maskSecret(item.id, item.value)));
         mxTellOfPattern(rc);
     }
     return rc;

@@ -332,6 +332,7 @@ TEST_F(ServerOptions, respectWhatThisMachineHasSet) {
     EXPECT_TRUE(own_.compression);
     EXPECT_EQ(apply(OptionId::changingRetries, u"2"), rc::success);
     EXPECT_EQ(apply(OptionId::changingRetries, u"x"), rc::optionInvalid);
+    EXPECT_NE(messages_.shown().find("CHANGINGRETRIES x. It stands in 'server.opt'"), std::string::npos);
     EXPECT_EQ(own_.changingRetries, 2);
     EXPECT_EQ(apply(OptionId::nodeName, u"OTHER", true), rc::serverOptionRefused);
     EXPECT_EQ(apply(OptionId::password, u"geheim", true), rc::serverOptionRefused);
