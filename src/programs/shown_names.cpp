@@ -21,6 +21,7 @@
 #include "options/table/option_text.h"
 #include "platform/files/home.h"
 #include "platform/files/ntfs_facts.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/text/text.h"
@@ -111,7 +112,16 @@ std::string unreadableText(const std::string& path) {
     return path + " can't be read: it belongs to " + ownerOf(path) + ". Try it with sudo.";
 }
 
+static std::string linkedHomeText(const std::string& home) {
+    if (directoryToChange(home, LastName::followed).open() || whyNotReached() != ERROR_UNTRUSTED_MOUNT_POINT)
+        return {};
+    return home +
+           " leads through a link that others can change: they could have zarc run commands by other "
+           "options. Let ZAR_HOME name the folder itself.";
+}
+
 std::string strangersHomeText(const std::string& home) {
+    if (const std::string why = linkedHomeText(home); RunningAsAdministrator() && !why.empty()) return why;
     const std::string owner = otherOwning(home);
     if (owner.empty()) return {};
     if (strangerOwning(home).empty())
@@ -124,6 +134,7 @@ std::string strangersHomeText(const std::string& home) {
 }
 
 std::string fullHomeText(const std::string& home) {
+    if (const std::string why = linkedHomeText(home); !why.empty()) return why;
     const std::string why = errorOfKeeping(home);
     return why.empty() ? why
                        : "Nothing can be written to " + home + ": " + why +

@@ -20,7 +20,8 @@ std::string unreadableText(const std::string& path);
 // may.
 std::string strangersHomeText(const std::string& home);
 
-// Why the engine, which has no messages yet, could not start there. Empty when the disk takes files.
+// Why the engine, which has no messages yet, could not start there. Empty when the disk takes files, and
+// the way there is safe.
 std::string fullHomeText(const std::string& home);
 
 // The message that stands for the code, with the object's name. `logged` also logs it and
