@@ -10,6 +10,7 @@
 #include "base/files/files.h"
 #include "base/files/whole_file.h"
 #include "base/messages/message_repository.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
@@ -202,7 +203,8 @@ bool isRemembered(const StoreFacts& known, const std::string& store, const std::
            std::ranges::any_of(namesIn(typedPathOf(folder), failed), [&](const std::string& name) {
                std::u16string programs = folder + u'\\';
                appendWindowsName(programs, name);
-               return name != scriptName &&
+               // The one that the script starts, whatever lies beside it.
+               return text.find("$here/" + name + "/zarc\"") != text.npos &&
                       std::ranges::find(known, factOf(store, machine, text, programs)) != known.end();
            });
 }
@@ -219,12 +221,17 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     if (rc.ok()) rc = psFileCreateDir(folder);
     if (rc.failed()) return rc;
     const std::u16string programs = folder + u'\\' + toUtf16(version);
-    if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
+    const StoresOfHome home(homeDirectory());
+    const std::string identity = StoresOfHome::identityOf(typedPathOf(store)), machine = toUtf8(node);
     const std::string text = textOfScript(version, loader);
+    std::string before;
+    (void)psReadWholeFile(folder + u'\\' + toUtf16(scriptName), before);
+    const bool isThere = isWhole(programs, pieces);
+    if (!(isThere && before == text) && !isRemembered(home.facts(), identity, machine, folder))
+        nlPrintf(24539, typedPathOf(folder));
+    if (!isThere) rc = writePieces(programs, pieces);
     if (rc.ok())  // first: killed behind it, a later check would know nothing of them
-        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
-            facts.put(factOf(StoresOfHome::identityOf(typedPathOf(store)), toUtf8(node), text, programs));
-        });
+        (void)home.change([&](StoreFacts& facts) { facts.put(factOf(identity, machine, text, programs)); });
     if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), text);
     if (rc.ok()) removeOthers(folder, version);
     return rc;
