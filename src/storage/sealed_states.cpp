@@ -56,6 +56,15 @@ Rc findSum(SqlDatabase& sql, std::uint32_t fileSpace, bool reads, RowSum& sum) {
     return readAll(sql, fileSpace, sum);
 }
 
+// They are counted: who has changed them can write any number beside them.
+Rc hasAtMost(SqlDatabase& sql, CompareStates versions, bool& has) {
+    Rc rc;
+    has = versions == CompareStates::all ||
+          (versions != CompareStates::no &&
+           !sql.value(rc, "SELECT 1 FROM versions LIMIT 1 OFFSET ?", static_cast<std::uint64_t>(versions)));
+    return rc;
+}
+
 std::uint64_t stateOf(const RowSum& sum) {
     const ByteView bytes = sum.bytes();
     const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
@@ -69,10 +78,8 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
     const SqlMoment moment(catalogue.sql());  // somebody may begin to change something
     std::vector<ServedFileSpace> served;
     if (const Rc rc = findFileSpaces(catalogue, served); rc.failed()) return rc;
-    Rc asked;
-    const auto next = catalogue.sql().value(asked, "SELECT value FROM facts WHERE name = 'nextVersion'");
-    if (asked.failed()) return asked;
-    const bool reads = static_cast<std::uint64_t>(next.value_or(0)) <= static_cast<std::uint64_t>(compare);
+    bool reads = false;
+    if (const Rc rc = hasAtMost(catalogue.sql(), compare, reads); rc.failed()) return rc;
     for (ServedFileSpace& one : served) {
         std::optional<SealedNote> note = openNote(one.info, one.place(), amongKeys(keys));
         bool isChanged = false;

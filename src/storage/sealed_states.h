@@ -32,7 +32,7 @@ struct FoundNote {
     std::uint32_t unknownKey = 0;    // of the note that is there, where none of the keys is its own
 };
 
-// Of all file spaces. Where there have been more versions, their sum is compared alone.
+// Of all file spaces. Where there are more versions, their sum is compared alone.
 enum class CompareStates : std::uint64_t {
     no,
     few = 40'000,
