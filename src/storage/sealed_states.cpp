@@ -19,6 +19,11 @@ struct ServedFileSpace {
     std::u16string node, name;
     std::vector<std::uint8_t> info;
     NotePlace place() const { return {node, name}; }
+    // As "\\PC1\C$". Those of databases, the system state and machines are named otherwise.
+    bool isDrive() const {
+        const std::u16string_view whole = name;
+        return whole.starts_with(u"\\\\") && whole.find(u'\\', 2) == whole.rfind(u'\\');
+    }
 };
 
 Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& found) {
@@ -31,22 +36,24 @@ Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& foun
 }
 
 // Of numbers, names, owners and attributes of all that exists. It is found as restores find it
-// (object_query.cpp): what these don't see is not there. Members of groups come and go with these.
-Rc readAll(SqlDatabase& sql, std::uint32_t fileSpace, RowSum& sum) {
+// (object_query.cpp): what these don't see is not there. Members of groups come and go with these. Files of a
+// drive are none, whatever somebody has written there.
+Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
     SqlRows rows = sql.query(
         "SELECT summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) FROM directories d "
         "CROSS JOIN versions v ON v.directory = d.id AND v.shortName >= x'' "
         "WHERE d.fileSpace = ? AND d.repository = ? AND d.path >= x'' AND v.ended IS NULL "
-        "AND v.flags & ? = 0",
-        fileSpace, Repository::backup, StoredVersion::isLeader | StoredVersion::isMember);
+        "AND (v.flags & ? = 0 OR (v.type = ? AND ?))",
+        fileSpace.id, Repository::backup, StoredVersion::isLeader | StoredVersion::isMember, ObjType::file,
+        fileSpace.isDrive());
     while (rows.next()) sum.add(RowSum(rows.bytes(0)));
     return rows.result();
 }
 
 // As each change has carried it on, where that is known and reading all takes too long.
-Rc findSum(SqlDatabase& sql, std::uint32_t fileSpace, bool reads, RowSum& sum) {
+Rc findSum(SqlDatabase& sql, const ServedFileSpace& fileSpace, bool reads, RowSum& sum) {
     {
-        SqlRows known = sql.query("SELECT sum FROM sums WHERE fileSpace = ?", fileSpace);
+        SqlRows known = sql.query("SELECT sum FROM sums WHERE fileSpace = ?", fileSpace.id);
         if (!reads && known.next()) {
             sum = RowSum(known.bytes(0));
             return {};
@@ -85,7 +92,7 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
         bool isChanged = false;
         if (compare != CompareStates::no && note && note->state != 0) {
             RowSum sum;
-            if (const Rc rc = findSum(catalogue.sql(), one.id, reads, sum); rc.failed()) return rc;
+            if (const Rc rc = findSum(catalogue.sql(), one, reads, sum); rc.failed()) return rc;
             isChanged = stateOf(sum) != note->state;
         }
         const bool isClosed = !note && hasState(one.info);
@@ -113,7 +120,7 @@ Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewSta
         RowSum sum;
         if (rc.ok() && how == NewStates::believed)
             rc = sql.run("DELETE FROM sums WHERE fileSpace = ?", one.id);
-        if (rc.ok() && how == NewStates::asTheyAre) rc = findSum(sql, one.id, false, sum);
+        if (rc.ok() && how == NewStates::asTheyAre) rc = findSum(sql, one, false, sum);
         if (rc.ok() && how == NewStates::asTheyAre)
             rc = sql.run("INSERT OR IGNORE INTO sums VALUES(?, ?)", one.id, sum.bytes());
         if (rc.ok())

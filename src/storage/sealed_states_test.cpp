@@ -19,7 +19,7 @@ protected:
         ASSERT_EQ(sealNote({.number = 1, .runs = 1, .lines = u"+*\n"}, place, keys_.front(),
                            {costsOfRandomText, {}}, info),
                   Rc());
-        change("UPDATE fileSpaces SET info = ?", ByteView(info));
+        change("UPDATE fileSpaces SET info = ?, name = CAST('\\\\PC1\\' || name AS BLOB)", ByteView(info));
         for (const char16_t* const name : {u"a", u"b"}) ASSERT_EQ(client.store(fs, u"\\", name, "old"), 0);
         ASSERT_EQ(client.store(fs, u"\\", u"a", "new"), 0);
     }
@@ -50,6 +50,9 @@ TEST_F(SealedStates, tellWhatSomebodyElseHasChanged) {
          "UPDATE versions SET ended = CASE WHEN ended IS NULL THEN 1 END WHERE shortName = x'61'"},
         {"a file is gone", "UPDATE versions SET ended = 1 WHERE shortName = x'62'",
          "UPDATE versions SET ended = NULL WHERE shortName = x'62'"},
+        {"an older one is there again, as if it belonged to a group",
+         "UPDATE versions SET ended = NULL, flags = flags | 2 WHERE ended IS NOT NULL",
+         "UPDATE versions SET ended = 1, flags = flags & ~2 WHERE flags & 2"},
         {"it is somebody else's", "UPDATE versions SET owner = x'01' WHERE shortName = x'62'",
          "UPDATE versions SET owner = x'' WHERE shortName = x'62'"},
         {"restores don't find its folder", "UPDATE directories SET path = CAST(path AS TEXT)",
