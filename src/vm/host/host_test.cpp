@@ -284,7 +284,8 @@ TEST(Host, makesAMachineFromADescription) {
 <sysinfo type='fwcfg'><entry name='opt/a/b' file='secret'/></sysinfo><devices><emulator>/bin/true</emulator>
 <filesystem type='mount'><source dir='/'/><target dir='host'/></filesystem>
 <serial type='file'><source path='/etc/taken'/></serial>
-<serial type='file'><source path='etc/taken' append='on'/></serial>
+<serial type='file'><source path='etc/taken' append='on'/><log file='/etc/taken.log'/></serial>
+<serial type='unix'><source mode='bind' path='dev/null'/></serial>
 <serial type='tcp'><source mode='connect' host='localhost' service='6379'/><protocol type='raw'/></serial>
 <disk type='file' device='disk'><driver name='qemu' type='qcow2'/><source file='/gone/a'/><target dev='vda'/><serial>s1</serial></disk>
 <disk type='file' device='disk'><source file='/gone/b'/><target dev='vdb'/></disk>
@@ -312,6 +313,10 @@ TEST(Host, makesAMachineFromADescription) {
     const TestMachine folder;
     place->fileName = '[' + folder.folder() + ']';
     disk->backing = place;
+    auto* const files = store.make<host::VirtualMachineFileInfo>();
+    files->vmPathName = place->fileName;
+    wanted.files = files;
+    std::ofstream(folder.folder() + "/web & more-1.port") << "somebody's";
     std::int32_t key = 4000;
     for (const char* const name : {"default", "lo", "lo", "lo"}) {
         auto* const card = add(store.make<host::VirtualVmxnet3>());
@@ -327,13 +332,15 @@ TEST(Host, makesAMachineFromADescription) {
     host::Answer<host::HostObject> config;
     ASSERT_TRUE(visdkGetAnyTypeMoRefProp(binding, vm, "config", config).ok());
     const std::string text = unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig);
-    for (const char* const part : {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
-                                   "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
-                                   "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'",
-                                   "52:54:00:00:00:02", "mode='bridge'", "dev='sdc'"})
+    for (const char* const part :
+         {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
+          "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
+          "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'", "52:54:00:00:00:02",
+          "mode='bridge'", "dev='sdc'", "/web &amp; more-1-2.port'", "/web &amp; more-2.port' append",
+          "/web &amp; more-3.port'", "<serial type='null'"})
         EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
     for (const char* const part : {"vdb", "/bin/true", "filesystem", "etc/taken", "6379", "secret", "nvme",
-                                   "passthrough", "trustGuestRxFilters"})
+                                   "dev/null", "web &amp; more-1.port", "passthrough", "trustGuestRxFilters"})
         EXPECT_EQ(text.find(part), text.npos) << part << " in " << text;
     std::vector<std::string> leftOut;
     EXPECT_TRUE(visdkGetLeftOut(binding, leftOut).ok());

@@ -251,7 +251,7 @@ private:
     }
 
     // What only one machine can have, and what the other computer had and this one has not.
-    void settle(XmlNode machine) const {
+    void settle(XmlNode machine) {
         if (others_.uuids.contains(machine["uuid"].text())) machine["uuid"].remove();
         // By another one its system knows that it was brought back: a domain controller tells the others of
         // it.
@@ -280,25 +280,33 @@ private:
                 if (XmlNode file = port[element];
                     !file.get(attribute).empty() && (!isFound(port) || file.name() == "log"))
                     file.set(attribute, placeOfPort(file.get(attribute), things_.has(file)));
+        for (XmlNode port : portsOf(machine["devices"]))  // libvirt would put its socket in the place of that
+            if (port.get("type") == "unix" && port["source"].get("path") == "/dev/null") {
+                port["source"].remove();
+                port.set("type", "null");
+            }
         for (XmlNode screen : machine["devices"].all("graphics"))
             if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
         XmlNode emulator = machine["devices"]["emulator"];
         if (emulator && !std::filesystem::exists(emulator.text(), error)) emulator.remove();
     }
 
-    // Where the folder is missing here, or the machine never had it, what is said at a port is kept with the
-    // disks.
-    std::string placeOfPort(const std::string& before, bool isKnown) const {
-        std::filesystem::path place = "/" / std::filesystem::path(before);  // as QEMU would understand it
+    // A machine keeps the file that it had here. Any other is a new one beside its disks: the name in a
+    // backup may be that of somebody's file.
+    std::string placeOfPort(const std::string& before, bool isKnown) {
+        // As QEMU would understand it
+        const std::filesystem::path place = "/" / std::filesystem::path(before);
         std::error_code error;
-        if (place == "/dev/null") return before;
-        if (!isKnown || !is_directory(place.parent_path(), error)) {
-            const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
-            const std::optional<Datastore> datastore = datastores_.find(path.datastore);
-            if (!datastore || !datastore->keepsFiles()) return isKnown ? before : "/dev/null";
-            place = std::filesystem::path(datastore->path) / place.filename();
-        }
-        return others_.ports.contains(place) ? place.string() + '-' + nameOfFiles() : place.string();
+        if (place == "/dev/null") return place;
+        if (isKnown && is_directory(place.parent_path(), error))
+            return others_.ports.contains(place) ? place.string() + '-' + nameOfFiles() : place.string();
+        const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
+        const std::optional<Datastore> datastore = datastores_.find(path.datastore);
+        if (!datastore || !datastore->keepsFiles()) return isKnown ? before : "/dev/null";
+        std::string file;
+        for (int i = 1; file.empty() || !others_.ports.insert(file).second; ++i)
+            file = freeName(datastore->path, nameOfFiles() + '-' + std::to_string(i), ".port");
+        return file;
     }
 
     // The variables of its firmware lie with its disks, where the other place is taken or missing.
