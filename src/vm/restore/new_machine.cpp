@@ -1,9 +1,13 @@
 #include "vm/restore/new_machine.h"
 
+#include <filesystem>
+#include <set>
+
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/text/uuid.h"
 #include "base/trace/trace_flags.h"
+#include "platform/files/object_ref.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "vm/machine/codes.h"
@@ -36,6 +40,17 @@ host::Answer<host::ConfigTarget> offered() {
     host::Answer<host::ConfigTarget> target;
     (void)visdk()->visdkQueryConfigTarget(vimP(), nullptr, nullptr, target);
     return target;
+}
+
+bool holdsFiles(Reference datastore) {
+    host::Answer<host::HostObject> answer;
+    (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), datastore, "info", answer);
+    const auto* const info = host::as<host::DatastoreInfo>(answer.get());
+    std::error_code error;
+    if (info)
+        for (const auto& entry : std::filesystem::directory_iterator(info->url, error))
+            if (entry.path().filename() != "lost+found") return true;
+    return !info || error;
 }
 
 }  // namespace
@@ -97,6 +112,29 @@ void NewMachine::leaveDevices() {
     path.replace(path.find(before), before.size(), usual->name);
 }
 
+// A stranger's backup could name one in which programs obey whatever file they find: it has to be a place of
+// machines, or an empty folder.
+Rc NewMachine::refuseOtherFolders() {
+    if (!options_.datastore.empty() || !WithoutSpecialRights::stands()) return {};
+    description_.jqtVm = false;  // which would shorten the name
+    std::set<std::string> places{std::string(datastoreOf(description_.vmPathName))};
+    for (const visdkVirtualDevice& device : description_.devices) places.insert(device.datastoreName);
+    const auto target = offered();
+    if (target)
+        for (const auto& one : target->datastore) places.erase(one->datastore->name);
+    Reference datacenter = nullptr;
+    if (const Rc rc = visdkFindVmDatacenter(vimP(), description_, datacenter); rc.failed()) return rc;
+    for (const std::string& place : places) {
+        FoundDatastore found;
+        if (place.empty() || visdkFindVMDatastore(vimP(), datacenter, place, found).failed() ||
+            !found.datastore || !holdsFiles(found.datastore))
+            continue;
+        nlPrintf(24841, name_, place);
+        return rc::datastoreUnusable;
+    }
+    return {};
+}
+
 // In its old place it is the same machine. Beside the original it is another one.
 Rc NewMachine::chooseIdentity() {
     Reference original = nullptr;
@@ -133,6 +171,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
         return explain(rc::hostMissing);
     // What it writes until its disks are whole.
     if (isOnItsWay_) choose(options_.vmTempDatastore, description_.datastoreName);
+    if (const Rc rc = refuseOtherFolders(); rc.failed()) return rc;
     if (const Rc rc = findOld(); rc.failed()) return rc;
     leaveDevices();
     if (const Rc rc = chooseIdentity(); rc.failed()) return rc;

@@ -44,6 +44,7 @@ public:
 private:
     Rc findOld();
     void leaveDevices();
+    Rc refuseOtherFolders();
     Rc chooseIdentity();
     Rc explain(Rc rc) const;
 
