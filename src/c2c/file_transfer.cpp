@@ -15,6 +15,7 @@
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "storage/containers/container_file.h"
@@ -249,8 +250,9 @@ Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16str
 std::vector<std::string> fencedFolders(const OpenFolders& folders) {
     std::vector<std::string> fenced;
     for (const std::u16string& folder : folders.open)
-        if (const LinuxPath path(folder); !path.error() && !path.isShortened())
-            fenced.emplace_back(path.view());
+        if (const LinuxPath path(folder); !path.error())  // the fence of another client may hold it
+            fenced.push_back(path.isHeld() || path.isShortened() ? liveSpelling(path)
+                                                                 : std::string(path.view()));
     return fenced;
 }
 

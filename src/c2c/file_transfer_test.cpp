@@ -21,6 +21,7 @@
 #include "options/codes.h"
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "reduction/cipher.h"
@@ -105,6 +106,18 @@ TEST_F(FileTransfer, staysInTheFoldersThatAreOpen) {
     for (const char* const folder : {"C:\\open\\closed", "C:\\open\\others"})
         EXPECT_EQ(listRemoteFolder(line(), folder, {}), rc::accessDenied) << folder;
     EXPECT_EQ(icFileDataGet(line(), "C:\\open\\others2", u"C:\\mine"), Rc());
+}
+
+// Each client has a fence of its own, which stands when the first one has ended.
+TEST_F(FileTransfer, fencesOfSeveralClientsStandByThemselves) {
+    std::filesystem::create_directories(machine().linuxPath("srv/exchange"));
+    for (const char16_t* const folder : {u"C:\\srv\\exchange", u"C:\\srv", u"C:\\"}) {
+        const OpenFolders open{{folder}};
+        const std::vector<std::string> alone = fencedFolders(open);
+        ASSERT_EQ(alone.size(), 1u);
+        const Fences first(alone);
+        EXPECT_EQ(fencedFolders(open), alone);
+    }
 }
 
 TEST_F(FileTransfer, aFailureLeavesBothSidesAsTheyWere) {
