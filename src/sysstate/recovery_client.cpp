@@ -10,7 +10,6 @@
 #include "base/files/files.h"
 #include "base/files/whole_file.h"
 #include "base/messages/message_repository.h"
-#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
@@ -221,17 +220,12 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     if (rc.ok()) rc = psFileCreateDir(folder);
     if (rc.failed()) return rc;
     const std::u16string programs = folder + u'\\' + toUtf16(version);
-    const StoresOfHome home(homeDirectory());
-    const std::string identity = StoresOfHome::identityOf(typedPathOf(store)), machine = toUtf8(node);
+    if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
     const std::string text = textOfScript(version, loader);
-    std::string before;
-    (void)psReadWholeFile(folder + u'\\' + toUtf16(scriptName), before);
-    const bool isThere = isWhole(programs, pieces);
-    if (!(isThere && before == text) && !isRemembered(home.facts(), identity, machine, folder))
-        nlPrintf(24539, typedPathOf(folder));
-    if (!isThere) rc = writePieces(programs, pieces);
     if (rc.ok())  // first: killed behind it, a later check would know nothing of them
-        (void)home.change([&](StoreFacts& facts) { facts.put(factOf(identity, machine, text, programs)); });
+        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
+            facts.put(factOf(StoresOfHome::identityOf(typedPathOf(store)), toUtf8(node), text, programs));
+        });
     if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), text);
     if (rc.ok()) removeOthers(folder, version);
     return rc;

@@ -79,6 +79,7 @@
 #include "system/paths/operands.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/restore_queries.h"
+#include "vss/component_record.h"
 #include "vss/saved_components.h"
 
 namespace zar {
@@ -396,11 +397,16 @@ static std::string readableWholesText(SessionObject& session, const ServerCorrTa
             what, command);
     };
     const std::vector<ServerCorrEntryPtr> all = table.ctGetItems();
-    const bool hasDatabases =
-        std::ranges::any_of(all, [](const auto& each) { return each->fsType == u"VSS"; });
+    bool hasDatabases = false, hasState = false;
+    for (const ServerCorrEntryPtr& each : all)
+        if (bool isState = false; each->fsType == u"VSS")
+            (vssIsSystemStateFS(each->fsName, isState).ok() && isState ? hasState : hasDatabases) = true;
     return (std::ranges::any_of(all, [&](const auto& each) { return hasImages(session, *each); })
                 ? say("Images of volumes", "image VOLUME")
                 : "") +
+           (hasState ? " System states stay readable, too: 'zarc query filespace' names them, 'zarc delete "
+                       "filespace' removes them all, and 'zarc backup systemstate' saves a new one."
+                     : "") +
            (hasDatabases ? say("Databases saved by 'backup writer'", "writerbackup WRITER") : "");
 }
 
