@@ -116,7 +116,7 @@ void NewMachine::leaveDevices() {
 // machines, or an empty folder.
 Rc NewMachine::refuseOtherFolders() {
     if (!options_.datastore.empty() || !WithoutSpecialRights::stands()) return {};
-    description_.jqtVm = false;  // which would shorten the name
+    description_.jqtVm = false;  // the backup says so, and a shorter name would count than the one looked at
     std::set<std::string> places{std::string(datastoreOf(description_.vmPathName))};
     for (const visdkVirtualDevice& device : description_.devices) places.insert(device.datastoreName);
     const auto target = offered();
