@@ -144,6 +144,7 @@ void RefreshedOptions::begin(const StartUp& startUp) {
 }
 
 Rc RefreshedOptions::refresh() {
+    const std::lock_guard lock(mutex_);
     EngineReport report;
     StartUp again{*settings_, report, *beforeFile_};
     const Rc rc = settleOptions(again);

@@ -1,6 +1,7 @@
 // For programs that stay running: the options file as it is now.
 #pragma once
 
+#include <mutex>
 #include <optional>
 
 #include "base/rc.h"
@@ -22,6 +23,7 @@ public:
 private:
     const EngineSettings* settings_ = nullptr;  // the engine's
     std::optional<clientOptions> beforeFile_;
+    std::mutex mutex_;  // settling notes things for the whole process
 };
 
 }  // namespace zar

@@ -55,10 +55,11 @@ public:
 
     bool hasLibrary() const { return library_ != nullptr; }
 
-    std::uint32_t nodeOption = 0;
-    bool disksOnly = false;
-    bool disksOnlySettled = false;  // by the options; else detection switches it on
-    std::atomic<bool> skipDiskMap{false};
+    // These change when the options file is read again.
+    std::atomic<std::uint32_t> nodeOption = 0;
+    std::atomic<bool> disksOnly = false;
+    std::atomic<bool> disksOnlySettled = false;  // by the options; else detection switches it on
+    std::atomic<bool> skipDiskMap = false;
 
     bool detected = false;
     bool active = false;
