@@ -9,6 +9,8 @@ trap 'kill $(jobs -pr) 2>/dev/null; rm -rf "$top"' EXIT
 cd "$top" || exit 1
 export ZAR_HOME=$top/home
 failures=0
+# Sanitizers tell here what they found in programs that run beside the test.
+for options in ASAN_OPTIONS UBSAN_OPTIONS TSAN_OPTIONS; do export $options="log_path=$top/report:${!options:-}"; done
 
 # holds WHAT COMMAND...: the command succeeds. Else its line is told, and the one that called its function.
 holds() {
@@ -17,6 +19,7 @@ holds() {
     "$@" && return
     echo "FAILED in line ${lines% 0}: $what"
     sed 's/^/    /' said
+    head -n 100 "$top"/report.* 2>/dev/null
     failures=$((failures + 1))
     return 1
 }
