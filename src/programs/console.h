@@ -2,6 +2,7 @@
 // progress on a terminal, plain lines elsewhere.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -69,7 +70,7 @@ private:
     std::recursive_mutex screen_;  // messages come from all threads
     bool shown_ = false;           // the progress line
     bool isRow_ = false;
-    bool failed_ = false;          // the program has said why
+    std::atomic<bool> failed_ = false;  // the program has said why
     std::uint32_t kept_ = 0;
     std::set<std::int32_t> told_;  // codes of objects that failed
     std::string store_;            // a folder

@@ -1,7 +1,5 @@
 #include "programs/sign_on_prompts.h"
 
-#include <utility>
-
 #include "base/codes.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
@@ -33,7 +31,7 @@ Rc SignOnPrompts::confirm(const std::string& what, std::string_view question, st
 // The option PASSWORD answers the first question; nobody has to sit there.
 bool SignOnPrompts::takesOption(Secret& password) {
     const Options options = optGetCurrentOptions();
-    if (options->password.empty() || std::exchange(optionTaken_, true)) return false;
+    if (options->password.empty() || optionTaken_.exchange(true)) return false;
     password = options->password;
     return true;
 }
@@ -124,6 +122,7 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
 
 Rc SignOnPrompts::allowOlderServer(SessionObject& session) {
     const std::u16string& server = session.attr.serverAddress;
+    const std::lock_guard lock(typedMutex_);
     if (olderServer_ == server) return {};
     const std::string older =
         toUtf8(server) + " is older than this zarc, or says so, and would learn your password. ";

@@ -1,6 +1,7 @@
 // What people are asked, and hear, when a session begins.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -30,8 +31,8 @@ public:
     enum class Registers : std::uint8_t { never, whenConfirmed, always };
     Registers registers = Registers::whenConfirmed;
     // Somebody named another machine: when the server does not know this one, that one is meant.
-    bool mayBeOther = false;
-    bool isUnknown = false;  // so it was
+    std::atomic<bool> mayBeOther = false;
+    std::atomic<bool> isUnknown = false;  // so it was
 
 private:
     bool takesOption(Secret& password);
@@ -41,9 +42,10 @@ private:
     Rc confirm(const std::string& what, std::string_view question, std::string_view otherwise);
 
     Console& console_;
-    bool optionTaken_ = false;
-    std::mutex typedMutex_;
-    std::map<std::u16string, Secret> typed_;  // by node: all sessions of a command ask, and people answer once
+    std::atomic<bool> optionTaken_ = false;
+    std::mutex typedMutex_;  // guards the next two
+    std::map<std::u16string, Secret>
+        typed_;                   // by node: all sessions of a command ask, and people answer once
     std::u16string olderServer_;  // that may learn the password
 };
 
