@@ -347,15 +347,17 @@ TEST(Host, makesAMachineFromADescription) {
     EXPECT_EQ(leftOut, (std::vector<std::string>{"sysinfo secret", "emulator /bin/true", "filesystem /",
                                                  "serial", "source", "interface", "interface"}));
 
-    // Beside the first one it has a UUID and an address of its own.
+    // Beside the first one it has a UUID and an address of its own, and for its port no file of somebody's.
     wanted.name = store.keep(std::string("other"));
+    wanted.extraConfig = packed(text, store);
+    std::ofstream(folder.folder() + "/web & more-2.port-other") << "somebody's";
     ASSERT_TRUE(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, again).ok())
         << visdkGetLastSOAPError();
     EXPECT_NE(vm, again);
     ASSERT_TRUE(visdkGetAnyTypeMoRefProp(binding, again, "config", config).ok());
-    EXPECT_EQ(unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig)
-                  .find("52:54:00:00:00:01"),
-              std::string::npos);
+    const std::string beside = unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig);
+    EXPECT_EQ(beside.find("52:54:00:00:00:01"), beside.npos);
+    EXPECT_NE(beside.find("/web &amp; more-2.port-other-2'"), beside.npos) << beside;
     EXPECT_TRUE(visdkDestroy(binding, again).ok()) << visdkGetLastSOAPError();
     EXPECT_TRUE(visdkDestroy(binding, vm).ok());
 

@@ -299,7 +299,9 @@ private:
         std::error_code error;
         if (place == "/dev/null") return place;
         if (isKnown && is_directory(place.parent_path(), error))
-            return others_.ports.contains(place) ? place.string() + '-' + nameOfFiles() : place.string();
+            return others_.ports.contains(place)
+                       ? freeName(place.parent_path(), place.filename().string() + '-' + nameOfFiles(), "")
+                       : place.string();
         const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
         const std::optional<Datastore> datastore = datastores_.find(path.datastore);
         if (!datastore || !datastore->keepsFiles()) return isKnown ? before : "/dev/null";
