@@ -44,8 +44,8 @@ private:
     Console& console_;
     std::atomic<bool> optionTaken_ = false;
     std::mutex typedMutex_;  // guards the next two
-    std::map<std::u16string, Secret>
-        typed_;                   // by node: all sessions of a command ask, and people answer once
+    // By node: all sessions of a command ask, and people answer once.
+    std::map<std::u16string, Secret> typed_;
     std::u16string olderServer_;  // that may learn the password
 };
 
