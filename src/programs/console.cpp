@@ -12,6 +12,7 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/threads/shutdown.h"
 #include "base/trace/trace_console.h"
 #include "filespace/codes.h"
 #include "image/codes.h"
@@ -198,9 +199,11 @@ std::optional<std::string> Console::readLine(bool echo) {
             std::fputc('\n', stdout);
             return line;
         }
-        const bool ends = *key == 3 || (*key == 4 && line.empty());  // Ctrl-C, Ctrl-D
-        if (ends) {
+        const bool isCtrlC = *key == 3, isCtrlD = *key == 4;
+        if (isCtrlC || (isCtrlD && line.empty())) {
             std::fputc('\n', stdout);
+            std::fflush(stdout);
+            if (isCtrlC) ConsoleEventHandler(CTRL_C_EVENT);  // as where nothing is asked
             return std::nullopt;
         }
         if (*key == 8 || *key == 127) {
@@ -224,13 +227,14 @@ std::optional<std::string> Console::ask(std::string_view question) {
 }
 
 std::optional<std::string> Console::askName(std::string_view question) {
+    if (shutdownIsWished()) return std::nullopt;
     endProgress();
     showQuestion(question);
     return readLine(true);
 }
 
 std::optional<Secret> Console::askSecret(std::string_view question) {
-    if (!isAttended()) return std::nullopt;
+    if (!isAttended() || shutdownIsWished()) return std::nullopt;
     endProgress();
     showQuestion(question);
     std::optional<std::string> line = readLine(false);

@@ -380,7 +380,7 @@ Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
         typed = ask();
     }
     noKey_ = !typed || typed->empty();
-    if (noKey_) return rc::encryptionKeyMissing;
+    if (noKey_) return stopped_ ? rc::abortedByUser : rc::encryptionKeyMissing;
     question.key = *typed;
     keyTypedFor_ = shownPath(question.names);
     return {};

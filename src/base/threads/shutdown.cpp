@@ -88,12 +88,14 @@ bool ConsoleEventHandler(std::uint32_t event) {
         return true;
     }
     if (Shutdown* shutdown = current<Shutdown>(); shutdown && shutdown->askWork()) {
+        KeyInput::endInput();  // a question would keep the work from ending
         // Straight to the terminal: who shows the run may wait for a disk or a server that hangs.
         if (event == CTRL_C_EVENT && outputIsTerminal())
             psFputs("\r\033[KEnding when what is on its way is done. Ctrl-C again ends at once.\n", stdout);
         return true;
     }
-    // Other threads are in the middle of their work: nothing is torn down.
+    // Other threads are in the middle of their work: nothing is torn down but what outlives the process.
+    KeyInput::giveTerminalBack();
     std::_Exit(interruptedExitCode);
 }
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/eventfd.h>
 #include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
@@ -124,6 +125,12 @@ std::mutex terminalMutex;
 std::optional<termios> terminalBefore;
 bool terminalStays = false;
 
+// Can be read once nobody is to wait for a key any more.
+int inputEnd() {
+    static const int end = eventfd(0, EFD_CLOEXEC);
+    return end;
+}
+
 void restoreTerminal() {
     if (const auto before = std::exchange(terminalBefore, std::nullopt))
         tcsetattr(STDIN_FILENO, TCSANOW, &*before);
@@ -203,6 +210,10 @@ void KeyInput::giveTerminalBack() {
     restoreTerminal();
 }
 
+void KeyInput::endInput() {
+    (void)eventfd_write(inputEnd(), 1);
+}
+
 bool KeyInput::waiting() const {
     pollfd input = {STDIN_FILENO, POLLIN, 0};
     return isTerminal_ && (ahead_ || poll(&input, 1, 0) == 1);
@@ -213,7 +224,10 @@ std::optional<unsigned char> KeyInput::byte() {
     unsigned char byte;
     ssize_t count;
     do {
-        count = read(STDIN_FILENO, &byte, 1);
+        pollfd both[] = {{STDIN_FILENO, POLLIN, 0}, {inputEnd(), POLLIN, 0}};
+        count = poll(both, std::size(both), -1);
+        if (count > 0 && both[1].revents != 0) return std::nullopt;
+        if (count > 0) count = read(STDIN_FILENO, &byte, 1);
     } while (count < 0 && errno == EINTR);
     return count == 1 ? std::optional(byte) : std::nullopt;
 }

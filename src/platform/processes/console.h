@@ -61,6 +61,8 @@ public:
     // For who ends the process while another thread waits for a key, or is about to: the terminal is
     // as it was, and stays so.
     static void giveTerminalBack();
+    // For who ends it in order: whoever waits for a key gets none, and nobody does later.
+    static void endInput();
 
 private:
     bool waiting() const;

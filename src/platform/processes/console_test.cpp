@@ -4,6 +4,7 @@
 #include <pty.h>
 #include <signal.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -51,6 +52,23 @@ void echoKeys() {
         std::fflush(stdout);
         if (*key == 'q') return;
     }
+}
+
+TEST(Console, nobodyWaitsForAKeyAtTheEnd) {
+    int terminal = -1;
+    const pid_t child = forkpty(&terminal, nullptr, nullptr, nullptr);
+    if (child == 0) {
+        termios before{}, after{};
+        tcgetattr(STDIN_FILENO, &before);
+        KeyInput::endInput();
+        const bool waits = KeyInput().next().has_value();
+        tcgetattr(STDIN_FILENO, &after);
+        _exit(!waits && after.c_lflag == before.c_lflag ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    close(terminal);
 }
 
 TEST(Console, keysComeWithoutEcho) {
