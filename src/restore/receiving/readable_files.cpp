@@ -99,7 +99,7 @@ void ReadableFiles::tell() {
         mayBeStrangers_ |= !isNoted && from.hasSealed && from.hasReadable;
         if (isNoted || from.hasReadable) (isNoted ? noted : unnoted).insert(id);
     }
-    if (exposed_ > mostNamed) nlPrintf(24573, static_cast<std::uint32_t>(exposed_ - mostNamed));
+    if (exposed_ != 0) nlPrintf(24573, static_cast<std::uint32_t>(exposed_));
     if (unsure_ != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure_));
     if (!isNoteLost && backups && !unnoted.empty()) isNoteLost = backups->isNoteLost(unnoted);
     mayBeStrangers_ |= exposed_ + unsure_ != 0 || (isNoteLost && !unnoted.empty());

@@ -198,8 +198,9 @@ void ObjectSink::tellIfReadable() {
     const auto isCovered = [&] {
         return mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
     };
+    // Where nothing says that it was ever enciphered, nobody is accused.
     if ((wasEnciphered || isCovered()) && !fioAttribIsEncrypted(entry_->attrib) && !told.exchange(true))
-        nlPrintf(17503, name);
+        nlPrintf(wasEnciphered ? MessageNumber(17503) : MessageNumber(24572), name);
 }
 
 Rc ObjectSink::completeWithoutData() {
