@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -137,6 +138,25 @@ private:
 
 void removeValue(std::u16string_view place, std::u16string_view name) {
     Key(place, Key::Missing::leave).remove(name);
+}
+
+// A computer with a new name has its key under the one before: the only one that is kept here. Of several
+// nobody can tell which is meant.
+template <class ReadKeys>
+Rc readOnlyKey(const ReadKeys& readKeys, std::vector<Secret>& keys) {
+    FirstFailure failure;
+    for (const std::u16string& node : Key(nodes, Key::Missing::leave).subkeys())
+        for (const std::u16string& server : Key(placeOf(nodes, node), Key::Missing::leave).subkeys()) {
+            std::vector<Secret> found;
+            failure.note(readKeys(node, server, false, found));
+            if (found.empty()) continue;
+            const bool isOther = !keys.empty() && keys.front() != found.front();
+            keys = std::move(found);
+            if (!isOther) continue;
+            keys.clear();
+            return {};
+        }
+    return failure.result();
 }
 
 // The oldest records are enciphered for node and computer.
@@ -378,6 +398,8 @@ Rc PasswordFile::readEncryptKeys(const KeyOwner& owner, bool migrate, std::vecto
     keys.clear();
     FirstFailure failure;
     for (const std::u16string& server : servers) failure.note(readKeys(owner.node, server, migrate, keys));
+    if (keys.empty() && failure.result().ok())
+        failure.note(readOnlyKey(std::bind_front(&PasswordFile::readKeys, this), keys));
     ZAR_TRACE(TR_PASSWORD, "found %d encryption keys\n", keys.size());
     // Earlier versions have kept them by a key that may lie readable in older backups.
     std::vector<BYTE> mark;
@@ -426,9 +448,16 @@ Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {
     const std::u16string place = placeOf(nodes, owner.node, owner.server);
     std::vector<Secret> before;
     if (const Rc rc = readKeys(owner.node, owner.server, false, before); rc.failed()) return rc;
-    if (!before.empty() && std::find(before.begin() + 1, before.end(), before.front()) == before.end() &&
-        before.front() != key)
+    if (before.empty()) {
+        const Rc rc = readOnlyKey(std::bind_front(&PasswordFile::readKeys, this), before);
+        if (rc.failed()) return rc;
+        for (std::size_t number = 1; number <= before.size(); ++number)
+            if (const Rc written = write(place, earlierKey(number), before[number - 1]); written.failed())
+                return written;
+    } else if (std::find(before.begin() + 1, before.end(), before.front()) == before.end() &&
+               before.front() != key) {
         if (const Rc rc = write(place, earlierKey(before.size()), before.front()); rc.failed()) return rc;
+    }
     return write(place, encrypt, key);
 }
 

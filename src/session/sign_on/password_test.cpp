@@ -193,6 +193,18 @@ TEST_F(Passwords, keysOfEveryServerAreFound) {
     EXPECT_TRUE(process_.messages.shows("KMQ2218"));
 }
 
+TEST_F(Passwords, theOnlyKeyServesUnderANewName) {
+    const KeyOwner before{u"FRIDA", u"S1"}, now{u"FRIEDA", u"S1"};
+    std::vector<Secret> keys;
+    for (const char* key : {"first", "second"}) ASSERT_EQ(store_.changeEncryptKey(before, Secret(key)), Rc());
+    ASSERT_EQ(store_.readEncryptKeys(now, false, keys), Rc());
+    EXPECT_EQ(keys, (std::vector<Secret>{Secret("second"), Secret("first")}));
+    ASSERT_EQ(store_.changeEncryptKey(now, Secret("third")), Rc());
+    ASSERT_EQ(store_.readEncryptKeys(now, false, keys), Rc());
+    EXPECT_EQ(keys, (std::vector<Secret>{Secret("third"), Secret("second"), Secret("first")}));
+    EXPECT_EQ(store_.readEncryptKeys({u"OTHER", u"S1"}, false, keys), rc::noPassword) << "which of two?";
+}
+
 TEST_F(Passwords, noKeyIsForgottenWhenAnotherTakesItsPlace) {
     const KeyOwner owner{u"FRIDA", u"S1"};
     for (const char* key : {"first", "second", "second", "third", "first", "third"})
