@@ -50,6 +50,24 @@ Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
     return rows.result();
 }
 
+// Of the differences that are the newest versions of files (deltas.cpp): they are members, which neither
+// readAll nor the carried sums know. Nothing where no version ever was one. They are found as restores do, by
+// what ties them to their base.
+Rc readDeltas(SqlDatabase& sql, const ServedFileSpace& fileSpace, std::optional<RowSum>& sum) {
+    if (!fileSpace.isDrive()) return {};
+    SqlRows rows = sql.query(
+        "SELECT CASE WHEN v.ended IS NULL AND v.shortName >= x'' AND d.path >= x'' "
+        "THEN summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) ELSE x'' END "
+        "FROM members m CROSS JOIN versions v ON v.id = m.member CROSS JOIN directories d ON d.id = "
+        "v.directory WHERE m.type & 255 = ? AND d.fileSpace = ? AND d.repository = ?",
+        groupType::delta, fileSpace.id, Repository::backup);
+    while (rows.next()) {
+        if (!sum) sum.emplace();
+        sum->add(RowSum(rows.bytes(0)));
+    }
+    return rows.result();
+}
+
 // As each change has carried it on, where that is known and reading all takes too long.
 Rc findSum(SqlDatabase& sql, const ServedFileSpace& fileSpace, bool reads, RowSum& sum) {
     {
@@ -72,10 +90,23 @@ Rc hasAtMost(SqlDatabase& sql, CompareStates versions, bool& has) {
     return rc;
 }
 
-std::uint64_t stateOf(const RowSum& sum) {
-    const ByteView bytes = sum.bytes();
-    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+std::uint64_t stateOf(const RowSum& sum, const std::optional<RowSum>& deltas) {
+    std::string text;
+    const auto add = [&](ByteView bytes) { text.append(bytes.begin(), bytes.end()); };
+    add(sum.bytes());
+    if (deltas) add(deltas->bytes());
     return std::max<std::uint64_t>(shortDigestOf(text), 1);
+}
+
+// Deltas that have expired since are no change. A state without any is of a time when there were none, or of
+// a program that did not count them: one with them never looks like it.
+Rc isStateOf(SqlDatabase& sql, const ServedFileSpace& fileSpace, bool reads, std::uint64_t state, bool& is) {
+    RowSum sum;
+    std::optional<RowSum> deltas;
+    Rc rc = findSum(sql, fileSpace, reads, sum);
+    if (rc.ok()) rc = readDeltas(sql, fileSpace, deltas);
+    is = state == stateOf(sum, {}) || state == stateOf(sum, deltas.value_or(RowSum()));
+    return rc;
 }
 
 }  // namespace
@@ -91,9 +122,10 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
         std::optional<SealedNote> note = openNote(one.info, one.place(), amongKeys(keys));
         bool isChanged = false;
         if (compare != CompareStates::no && note && note->state != 0) {
-            RowSum sum;
-            if (const Rc rc = findSum(catalogue.sql(), one, reads, sum); rc.failed()) return rc;
-            isChanged = stateOf(sum) != note->state;
+            bool isAsNoted = false;
+            if (const Rc rc = isStateOf(catalogue.sql(), one, reads, note->state, isAsNoted); rc.failed())
+                return rc;
+            isChanged = !isAsNoted;
         }
         const bool isClosed = !note && hasState(one.info);
         const std::uint32_t unknownKey = note ? 0 : unknownKeyOf(one.info, amongKeys(keys));
@@ -118,13 +150,16 @@ Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewSta
     for (ServedFileSpace& one : noted) {
         const std::vector<std::uint8_t> before = one.info;
         RowSum sum;
+        std::optional<RowSum> deltas;
         if (rc.ok() && how == NewStates::believed)
             rc = sql.run("DELETE FROM sums WHERE fileSpace = ?", one.id);
         if (rc.ok() && how == NewStates::asTheyAre) rc = findSum(sql, one, false, sum);
         if (rc.ok() && how == NewStates::asTheyAre)
             rc = sql.run("INSERT OR IGNORE INTO sums VALUES(?, ?)", one.id, sum.bytes());
+        if (rc.ok() && how == NewStates::asTheyAre) rc = readDeltas(sql, one, deltas);
         if (rc.ok())
-            rc = sealState(how == NewStates::asTheyAre ? stateOf(sum) : 0, one.place(), find, one.info);
+            rc = sealState(how == NewStates::asTheyAre ? stateOf(sum, deltas) : 0, one.place(), find,
+                           one.info);
         if (rc.ok())
             rc = sql.run("UPDATE fileSpaces SET info = ? WHERE id = ? AND info = ?", ByteView(one.info),
                          one.id, ByteView(before));

@@ -83,6 +83,42 @@ TEST_F(SealedStates, areUnknownWhileSomethingChanges) {
     EXPECT_TRUE(isChanged());
 }
 
+TEST_F(SealedStates, countTheDifferencesOfFiles) {
+    const auto storeChanges = [&](const char* content, ObjType type) {
+        client.token.assign(32, 1);
+        ASSERT_EQ(client.store(fs, u"\\", u"box", content, type), 0);
+    };
+    storeChanges("whole", ObjType::file);
+    put(NewStates::asTheyAre);
+    put(NewStates::unknown);
+    for (const char* const content : {"one", "two"}) storeChanges(content, ObjType::delta);
+    put(NewStates::asTheyAre);
+    EXPECT_FALSE(isChanged());
+    change("CREATE TEMP TABLE newest AS SELECT id FROM versions WHERE type = 9 AND ended IS NULL");
+    change("UPDATE versions SET ended = CASE WHEN ended IS NULL THEN 1 END WHERE type = 9");
+    EXPECT_TRUE(isChanged()) << "an older one is the newest";
+    change("UPDATE versions SET ended = CASE WHEN ended IS NULL THEN 1 END WHERE type = 9");
+    EXPECT_FALSE(isChanged());
+    change("UPDATE members SET type = 2 WHERE member IN newest");
+    EXPECT_TRUE(isChanged()) << "restores don't find its base";
+    change("UPDATE members SET type = 1 WHERE member IN newest");
+
+    put(NewStates::unknown);
+    storeChanges("whole again", ObjType::file);
+    put(NewStates::asTheyAre);
+    change("CREATE TEMP TABLE expired AS SELECT * FROM members");
+    change("DELETE FROM members");
+    EXPECT_FALSE(isChanged()) << "older ones expire without the key, too";
+    change("INSERT INTO members SELECT * FROM expired");
+    change("UPDATE versions SET ended = NULL WHERE id IN newest");
+    EXPECT_TRUE(isChanged()) << "one is there beside the whole file";
+    change("DELETE FROM members");
+    put(NewStates::unknown);
+    put(NewStates::asTheyAre);
+    change("INSERT INTO members SELECT * FROM expired");
+    EXPECT_FALSE(isChanged()) << "a program that did not count them has written the state";
+}
+
 TEST_F(SealedStates, areCarriedOnWhereThereIsMuch) {
     put(NewStates::asTheyAre);
     change("UPDATE facts SET value = 1000000 WHERE name = 'nextVersion'");
