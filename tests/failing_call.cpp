@@ -243,6 +243,15 @@ int open64(const char* path, int how, ...) {
     va_end(more);
     return open(path, how | O_LARGEFILE, mode);
 }
+int openat(int folder, const char* path, int how, ...) {
+    NEXT(openat);
+    FAIL(Kind::open, path, EMFILE, -1);
+    va_list more;
+    va_start(more, how);
+    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return real(folder, path, how, mode);
+}
 int fcntl64(int file, int what, ...) {
     NEXT(fcntl64);
     const bool isLock = what == F_SETLK || what == F_SETLKW || what == F_OFD_SETLK || what == F_OFD_SETLKW;

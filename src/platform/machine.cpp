@@ -8,7 +8,7 @@
 #include <cerrno>
 
 #include "platform/errors.h"
-#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
@@ -150,10 +150,9 @@ void Machine::noticeOnce(std::u16string_view text) {
 }
 
 DWORD replaceFile(const std::string& name, std::string_view content, unsigned mode) {
-    const PlaceToChange place = placeToChange(name, LastName::asItIs);
-    if (!place.directory.open()) return errorFromErrno(errno);
-    const std::string path = place.path();
-    std::string beside = path + ".XXXXXX";
+    const LinuxPath path(name, Folder::Links::refuse);
+    if (path.error()) return path.error();
+    std::string beside = std::string(path.view()) + ".XXXXXX";
     const int file = mkostemp(beside.data(), O_CLOEXEC);
     if (file < 0) return errorFromErrno(errno);
     bool good = fchmod(file, mode) == 0 && writeAll(file, content) && fsync(file) == 0;
@@ -171,7 +170,7 @@ DWORD replaceFile(const std::string& name, std::string_view content, unsigned mo
         return errorFromErrno(reason);
     }
     // The new name itself must survive a power cut, too.
-    const int parent = openat(place.directory.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int parent = openat(path.folder(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (parent >= 0) {
         fsync(parent);
         ::close(parent);

@@ -113,8 +113,7 @@ std::string unreadableText(const std::string& path) {
 }
 
 static std::string linkedHomeText(const std::string& home) {
-    if (directoryToChange(home, LastName::followed).open() || whyNotReached() != ERROR_UNTRUSTED_MOUNT_POINT)
-        return {};
+    if (LinuxPath(home, Folder::Links::trusted).error() != ERROR_UNTRUSTED_MOUNT_POINT) return {};
     return home +
            " leads through a link that others can change: they could have zarc run commands by other "
            "options. Let ZAR_HOME name the folder itself.";

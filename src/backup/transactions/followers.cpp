@@ -13,7 +13,6 @@
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
-#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/time.h"
 #include "session/session.h"
@@ -36,21 +35,6 @@ struct StoreDate {
 std::uint64_t markOf(const attrib_t& attrib) {
     return attrib.dep.changeMark | justChanged;
 }
-
-// A file's name in its folder, which is held: who may exchange folders on the way can't put another file in
-// the place of the one that was looked at.
-struct HeldName {
-    explicit HeldName(const std::u16string& name)
-        : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)) {
-        if (!place.directory.open()) return;
-        const std::u16string held = pathMap().toWindows(place.path());
-        path =
-            held.empty() ? name : w32AddLongPathPrefix(held);  // where C: is a folder, no drive leads there
-    }
-
-    const PlaceToChange place;
-    std::u16string path;  // none: the folder was not there at that moment
-};
 
 DataType dataTypeOf(const txnSpec& spec) {
     return spec.listKind == ListKind::archive ? DataType::archive : DataType::backup;
@@ -80,16 +64,20 @@ Rc ArchivedFileRemover::remove(const fileSpec_t& live, const TxnItem& item) {
 // Its other names have another mark from now on.
 Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, bool hasOthers) {
     const std::u16string name = w32AddLongPathPrefix(fmGetFullName(file));
-    const HeldName held(name);
-    if (held.path.empty()) return rc::fileChanging;
+    const std::size_t end = name.rfind(u'\\') + 1;
+    DWORD error = 0;
+    // Who may exchange folders on the way can't put another file in the place of the one that is looked at.
+    const FolderPtr folder = Folder::open(name.substr(0, end), Folder::Links::trusted, error);
+    if (!folder) return rc::fileChanging;
+    const std::u16string held = folder->nameOf(name.substr(end));
     DirectoryEntry entry;
-    DWORD error = readEntry(held.path, entry);
+    error = readEntry(held, entry);
     if (error || (RecordMaker().markOfChange(name, entry) | justChanged) != mark) return rc::fileChanging;
-    if (!hasOthers) return psFileRemove(held.path);
-    const FileHandle open(uc_CreateFile(held.path, FILE_READ_ATTRIBUTES,
+    if (!hasOthers) return psFileRemove(held);
+    const FileHandle open(uc_CreateFile(held, FILE_READ_ATTRIBUTES,
                                         FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
                                         FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
-    const Rc rc = psFileRemove(held.path);
+    const Rc rc = psFileRemove(held);
     FILE_BASIC_INFO after;
     if (rc.failed() || !GetFileInformationByHandleEx(open.get(), FileBasicInfo, &after, sizeof after))
         return rc;

@@ -44,12 +44,11 @@ struct Wish {
           flags(flags_) {}
 
     // Who looks may go through anybody's links.
-    LinuxPath::For purpose(DWORD access) const {
+    Folder::Links links(DWORD access) const {
         constexpr DWORD looks = GENERIC_READ | GENERIC_EXECUTE | FILE_READ_DATA | FILE_EXECUTE |
                                 READ_CONTROL | FILE_READ_ATTRIBUTES | SYNCHRONIZE | ACCESS_SYSTEM_SECURITY;
-        if ((access & ~looks) == 0 && !deletes && disposition == OPEN_EXISTING)
-            return LinuxPath::For::looking;
-        return onLink() ? LinuxPath::For::changing : LinuxPath::For::changingTarget;
+        if ((access & ~looks) == 0 && !deletes && disposition == OPEN_EXISTING) return Folder::Links::follow;
+        return onLink() ? Folder::Links::refuse : Folder::Links::trusted;
     }
     bool overwrites() const { return disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING; }
     bool creates() const { return disposition != OPEN_EXISTING && disposition != TRUNCATE_EXISTING; }
@@ -77,14 +76,14 @@ void waitForBytes(int file) {
 }
 
 bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
-    const int follow = wish.onLink() || path.isHeld() ? O_NOFOLLOW : 0;
+    const int follow = wish.onLink() ? O_NOFOLLOW : 0;
     // O_NONBLOCK: a pipe without a writer must not stop a backup.
-    int flags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow;
+    int flags = O_NONBLOCK | O_NOCTTY | follow;
     if (wish.flags & FILE_FLAG_WRITE_THROUGH) flags |= O_DSYNC;
     if (wish.appends) flags |= O_APPEND;
     const bool copies = wish.flags & FILE_FLAG_BACKUP_SEMANTICS && !wish.writes;
     const auto open = [&](int how) {
-        return copies && wish.onLink() ? openToCopy(path.c_str(), how) : ::open(path.c_str(), how);
+        return copies && wish.onLink() ? path.openToCopy(how) : path.open(how);
     };
     int file = -1;
     if (wish.reads || wish.writes) {
@@ -104,7 +103,7 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
         }
     }
     out.pathOnly = true;
-    out.file = Descriptor(open(O_PATH | O_CLOEXEC | follow));
+    out.file = Descriptor(open(O_PATH | follow));
     return out.file.open();
 }
 
@@ -113,7 +112,7 @@ bool createNew(const LinuxPath& path, const Wish& wish, bool guarded, Opened& ou
     const int through = (wish.flags & FILE_FLAG_WRITE_THROUGH ? O_DSYNC : 0) | (wish.appends ? O_APPEND : 0);
     // Nobody else reads the bytes before the caller has said who may.
     const mode_t mode = wish.protects || guarded ? 0600 : 0666;
-    out.file = Descriptor(::open(path.c_str(), access | through | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    out.file = Descriptor(path.open(access | through | O_CREAT | O_EXCL, mode));
     out.existed = false;
     out.pathOnly = false;
     return out.file.open();
@@ -259,7 +258,7 @@ HANDLE createFile(const WCHAR* name, DWORD access, DWORD share, const SECURITY_A
     const std::u16string_view text = name ? std::u16string_view(name) : std::u16string_view();
     if (zar::isPipeName(text)) return zar::openPipe(text);
     const Wish wish(access, disposition, flagsAndAttributes);
-    const LinuxPath path(text, wish.purpose(access));
+    const LinuxPath path(text, wish.links(access));
     if (path.error()) return fail(path.error());
 
     std::shared_ptr<KernelObject> object;

@@ -8,7 +8,7 @@
 #include <cerrno>
 
 #include "platform/errors.h"
-#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 
@@ -63,10 +63,7 @@ bool Descriptor::resize(std::uint64_t size) const {
 }
 
 Descriptor lockOf(const std::string& path) {
-    const PlaceToChange place = placeToChange(path + ".lock", LastName::asItIs);
-    Descriptor lock(place.directory.open()
-                        ? ::open(place.path().c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW, 0600)
-                        : -1);
+    Descriptor lock(LinuxPath(path + ".lock", Folder::Links::refuse).open(O_CREAT | O_RDWR, 0600));
     while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
         if (errno != EINTR) lock.close();
     return lock;

@@ -59,9 +59,9 @@ public:
         const std::string place = to_ / name;
         std::string made;
         if (const DWORD why = makeFolders((to_ / name).parent_path(), made)) return fail(name, why);
-        const PlaceToChange held = placeToChange(place, LastName::asItIs);
-        if (!held.directory.open()) return fail(name, whyNotReached());
-        bring(name, held.path());
+        const LinuxPath held(place, Folder::Links::refuse);
+        if (held.error()) return fail(name, held.error());
+        bring(name, held.c_str());
         for (fs::path above = name.parent_path(); !above.empty(); above = above.parent_path())
             back_.problems += closeToEverybody(to_ / above);
     }

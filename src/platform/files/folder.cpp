@@ -24,7 +24,7 @@ namespace {
 
 std::atomic<std::size_t> openFolders{0};
 
-constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;
+constexpr int how = O_PATH | O_DIRECTORY;
 
 DWORD whyNotOpened(const LinuxPath& path, int reason) {
     if (reason == ENOENT) {
@@ -87,13 +87,9 @@ Folder::Identity Folder::identity() const {
 FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
     const LinuxPath path(name);
     if (error = path.error(); error) return nullptr;
-    int opened = -1;
-    if (path.isHeld())
-        opened = ::open(path.c_str(), how | O_NOFOLLOW);
-    else if (links == Links::trusted)
-        opened = placeToChange(std::string(path.view()) + "/.", LastName::asItIs).directory.release();
-    else
-        opened = links == Links::follow ? ::open(path.c_str(), how) : openToCopy(path.c_str(), how);
+    const bool leadsOn = links == Links::follow || path.isHeld();
+    const std::string itself = std::string(path.view()) + (links == Links::trusted ? "/." : "");
+    const int opened = leadsOn ? path.open(how) : LinuxPath(itself, Links::refuse).open(how);
     if (opened < 0) {
         error = whyNotOpened(path, errno);
         return nullptr;
@@ -125,7 +121,7 @@ FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& e
     folder->isLeftToUser_ = areSomeLeftToUsers() && zar::isLeftToUser(number(), own.c_str());
     const Descriptor below = folder->isLeftToUser_ ? withoutMounts(number()) : Descriptor();
     const int above = folder->isLeftToUser_ ? below.number() : number();
-    folder->hold(openat(above, own.c_str(), how | O_NOFOLLOW));
+    folder->hold(openat(above, own.c_str(), how | O_NOFOLLOW | O_CLOEXEC));
     if (!folder->isOpen()) {
         const int reason = errno;
         error = whyNotOpened(LinuxPath(nameOf(name)), reason);

@@ -17,6 +17,7 @@
 #include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {
@@ -217,7 +218,7 @@ std::string strangerOwning(const std::string& directory) {
 }
 
 std::string otherOwning(const std::string& directory) {
-    const Descriptor folder = directoryToChange(directory, LastName::followed);
+    const Descriptor folder = LinuxPath(directory, Folder::Links::trusted).openFolder();
     struct stat facts {};
     if (!folder.open() || fstat(folder.number(), &facts) != 0) return {};
     if (isTrusted(facts.st_uid) || !knowsOwners(folder)) return {};
@@ -244,7 +245,7 @@ std::string exposedPlaceText(const std::string& directory) {
 
 std::string readersText(const std::string& directory) {
     struct stat facts {};
-    const Descriptor folder = directoryToChange(whatIsThere(directory).string(), LastName::followed);
+    const Descriptor folder = LinuxPath(whatIsThere(directory).native(), Folder::Links::trusted).openFolder();
     if (geteuid() != 0 || !folder.open() || !tryFile(folder, facts)) return {};
     if (facts.st_mode & (S_IRGRP | S_IROTH)) return "everybody here";
     return isTrusted(facts.st_uid) ? "" : nameOf(facts.st_uid);
@@ -288,7 +289,7 @@ LeftToOwner::LeftToOwner(const std::string& directory) {
         group_ = facts.st_gid;
         return;
     }
-    Descriptor folder = directoryToChange(directory, LastName::followed);
+    Descriptor folder = LinuxPath(directory, Folder::Links::trusted).openFolder();
     if (!folder.open() || fstat(folder.number(), &facts) != 0 || facts.st_uid == 0 ||
         !isTrusted(facts.st_uid))
         return;
@@ -299,7 +300,7 @@ LeftToOwner::LeftToOwner(const std::string& directory) {
 
 LeftToOwner::~LeftToOwner() {
     struct stat facts {};
-    if (!made_.empty()) top_ = directoryToChange(made_, LastName::asItIs);
+    if (!made_.empty()) top_ = LinuxPath(made_, Folder::Links::refuse).openFolder();
     if (!made_.empty() && top_.open() && fstat(top_.number(), &facts) == 0 && facts.st_uid == 0)
         (void)!fchownat(top_.number(), "", owner_, group_, AT_EMPTY_PATH);
     if (top_.open()) give(top_);

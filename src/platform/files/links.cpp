@@ -16,7 +16,7 @@
 using namespace zar;
 
 BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES*) {
-    const LinuxPath made(newName, LinuxPath::For::changing), old(existing, LinuxPath::For::changing);
+    const LinuxPath made(newName, Folder::Links::refuse), old(existing, Folder::Links::refuse);
     if (made.error() || old.error()) return failWith(made.error() ? made.error() : old.error());
     if (linkat(AT_FDCWD, old.c_str(), AT_FDCWD, made.c_str(), 0) == 0) return TRUE;
     struct stat ignored;
@@ -104,12 +104,14 @@ std::u16string followLinks(std::u16string_view path) {
     return realPathOf(path).value_or(std::u16string(path));
 }
 
+// Inside a fence none does, whoever has made it.
+static bool mayLinksLeadOn(std::u16string_view path) {
+    return !LinuxPath(path).isShortened();
+}
+
 std::u16string followTrustedLinks(std::u16string_view path) {
-    const LinuxPath typed(path);
-    // Inside a fence no link leads on, whoever has made it.
-    const Descriptor folder = typed.error() || typed.isShortened()
-                                  ? Descriptor()
-                                  : directoryToChange(typed.view(), LastName::followed);
+    const Descriptor folder =
+        mayLinksLeadOn(path) ? LinuxPath(path, Folder::Links::trusted).openFolder() : Descriptor();
     // What was looked at is what counts, whatever the names lead to by now.
     const std::string real = folder.open() ? ObjectRef(folder.number(), true).currentPath() : "";
     std::u16string found = real.empty() ? std::u16string() : pathMap().toWindows(real);
@@ -117,15 +119,11 @@ std::u16string followTrustedLinks(std::u16string_view path) {
 }
 
 std::u16string fileToReplace(std::u16string_view path) {
-    const LinuxPath typed(path);
-    const PlaceToChange place = typed.error() || typed.isShortened()
-                                    ? PlaceToChange()
-                                    : placeToChange(typed.view(), LastName::followed);
+    const LinuxPath place(path, Folder::Links::trusted);
     const std::string folder =
-        place.directory.open() ? ObjectRef(place.directory.number(), true).currentPath() : "";
-    std::u16string found = folder.empty()
-                               ? std::u16string()
-                               : pathMap().toWindows((folder == "/" ? "" : folder) + "/" + place.name);
+        place.isHeld() && mayLinksLeadOn(path) ? ObjectRef(place.folder(), true).currentPath() : "";
+    std::u16string found =
+        folder.empty() ? std::u16string() : pathMap().toWindows(folder + '/' + place.name());
     return found.empty() ? std::u16string(path) : found;
 }
 

@@ -184,5 +184,17 @@ TEST(SymbolicLinks, areFollowedAsFarAsThePathExists) {
     for (const auto& [typed, real] : cases) EXPECT_EQ(followLinks(typed), real) << toUtf8(typed);
 }
 
+// What has another name there may lie elsewhere by the time it is used.
+TEST(SymbolicLinks, giveNoOtherNamesInsideAFence) {
+    TestMachine machine;
+    machine.write("open/real/file", "");
+    std::filesystem::create_directory_symlink("real", machine.linuxPath("open/link"));
+    EXPECT_EQ(followTrustedLinks(u"C:\\open\\link"), u"C:\\open\\real");
+    EXPECT_EQ(fileToReplace(u"C:\\open\\link\\file"), u"C:\\open\\real\\file");
+    const Fences fence({machine.linuxPath("open")});
+    EXPECT_EQ(followTrustedLinks(u"C:\\open\\link"), u"C:\\open\\link");
+    EXPECT_EQ(fileToReplace(u"C:\\open\\link\\file"), u"C:\\open\\link\\file");
+}
+
 }  // namespace
 }  // namespace zar

@@ -183,10 +183,10 @@ int removeNow(const char* path) {
 
 // What is to be done, and where, may have been changed since by whoever the folders belong to.
 int carryOut(const std::string& from, const std::string& to, bool replace) {
-    const LinuxPath source(pathMap().toWindows(from), LinuxPath::For::changing);
+    const LinuxPath source(pathMap().toWindows(from), Folder::Links::refuse);
     if (source.error()) return source.error() == ERROR_PATH_NOT_FOUND ? ENOENT : EACCES;
     if (to.empty()) return removeNow(source.c_str());
-    const LinuxPath target(pathMap().toWindows(to), LinuxPath::For::changing);
+    const LinuxPath target(pathMap().toWindows(to), Folder::Links::refuse);
     if (target.error()) return target.error() == ERROR_PATH_NOT_FOUND ? ENOENT : EACCES;
     return replace ? renameOver(source.c_str(), target.c_str())
                    : renameToFree(source.c_str(), target.c_str());
@@ -200,14 +200,14 @@ BOOL MoveFileW(const WCHAR* from, const WCHAR* to) {
 
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags) {
     const bool later = flags & MOVEFILE_DELAY_UNTIL_REBOOT;
-    const LinuxPath::For purpose = later ? LinuxPath::For::looking : LinuxPath::For::changing;
-    const LinuxPath source(from, purpose);
+    const Folder::Links links = later ? Folder::Links::follow : Folder::Links::refuse;
+    const LinuxPath source(from, links);
     if (source.error()) return failWith(source.error());
     if (!to) {
         const DWORD error = later ? keepForNextStart(source.view(), "", flags) : ERROR_INVALID_PARAMETER;
         return error == 0 || failWith(error);
     }
-    const LinuxPath target(to, purpose);
+    const LinuxPath target(to, links);
     if (target.error()) return failWith(target.error());
     if (later && (source.isShortened() || target.isShortened())) return failWith(ERROR_FILENAME_EXCED_RANGE);
     const DWORD error =
@@ -216,7 +216,7 @@ BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags) {
 }
 
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists) {
-    const LinuxPath source(from), target(to, LinuxPath::For::changing);
+    const LinuxPath source(from), target(to, Folder::Links::refuse);
     if (source.error() || target.error()) return failWith(source.error() ? source.error() : target.error());
     if (!failIfExists && exists(target.c_str()))
         if (const DWORD refused = refuseRemoval(target.c_str())) return failWith(refused);

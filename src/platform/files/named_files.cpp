@@ -51,7 +51,7 @@ BOOL GetFileAttributesExW(const WCHAR* name, GET_FILEEX_INFO_LEVELS, WIN32_FILE_
 }
 
 BOOL SetFileAttributesW(const WCHAR* name, DWORD attributes) {
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
     const ObjectRef object(path.c_str());
     struct statx facts;
@@ -74,7 +74,7 @@ DWORD GetCompressedFileSizeW(const WCHAR* name, DWORD* high) {
 }
 
 BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
     const bool guarded = security && !security->securityDescriptor.empty();
     // Sticky from its first moment on, if it is to be: that tells a restore's unfinished folder.
@@ -87,7 +87,7 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
 }
 
 BOOL RemoveDirectoryW(const WCHAR* name) {
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
     if (rmdir(path.c_str()) == 0) return TRUE;
     if (errno == EEXIST) errno = ENOTEMPTY;
@@ -97,7 +97,7 @@ BOOL RemoveDirectoryW(const WCHAR* name) {
 }
 
 BOOL DeleteFileW(const WCHAR* name) {
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
     const ObjectRef object(path.c_str());
     if (!path.stream().empty()) {

@@ -90,7 +90,7 @@ std::FILE* _wfopen(const WCHAR* name, const WCHAR* mode) {
         if (*mode == u'r' || *mode == u'w' || *mode == u'a' || *mode == u'+')
             kind += static_cast<char>(*mode);
     }
-    const LinuxPath path(name, kind == "r" ? LinuxPath::For::looking : LinuxPath::For::changingTarget);
+    const LinuxPath path(name, kind == "r" ? Folder::Links::follow : Folder::Links::trusted);
     if (path.error()) {
         errno = errnoOf(path.error());
         return nullptr;
@@ -100,8 +100,7 @@ std::FILE* _wfopen(const WCHAR* name, const WCHAR* mode) {
     const int making = kind.starts_with('w')   ? O_CREAT | O_TRUNC
                        : kind.starts_with('a') ? O_CREAT | O_APPEND
                                                : 0;
-    const int follow = path.isHeld() ? O_NOFOLLOW : 0;
-    const int file = ::open(path.c_str(), access | making | O_CLOEXEC | follow, 0666);
+    const int file = path.open(access | making, 0666);
     if (file < 0) return nullptr;
     if (binary) return fdopen(file, kind.c_str());
     auto text = std::make_unique<TextFile>(TextFile{file});

@@ -53,7 +53,7 @@ Descriptor scratchFileIn(const std::string& folder) {
 DWORD giveName(HANDLE file, std::u16string_view name) {
     DiskFile* const object = objectOf<DiskFile>(file);
     if (!object) return GetLastError();
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return path.error();
     char opened[32];
     std::snprintf(opened, sizeof opened, "/proc/self/fd/%d", object->descriptor());

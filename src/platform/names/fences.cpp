@@ -17,8 +17,8 @@
 
 #include "platform/errors.h"
 #include "platform/names/guarded_open.h"
+#include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
-#include "platform/volumes/mounts_of_users.h"
 #include "platform/volumes/places_of_disks.h"
 
 namespace zar {
@@ -31,6 +31,7 @@ std::vector<std::shared_ptr<const Fences::Folder>> all;
 constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows what is behind it
 
 std::atomic<int> othersLead{0};
+constexpr int mostLinks = 40;  // as the kernel has it
 
 // Whether this computer's own files tell that nobody else is in a group. Debian has one for /usr/local.
 bool isOfTrustedAlone(gid_t group) {
@@ -66,92 +67,12 @@ uid_t callerOfRoot() {
     return caller;
 }
 
-// Goes name by name, and looks at each link before it leads anywhere.
-class Steps {
-public:
-    Steps(std::string_view path, LastName last) : rest_(path), last_(last) {}
-
-    PlaceToChange go() {
-        begin();
-        while (at_.open()) {
-            const std::string name = takeName();
-            if (name.empty()) return {std::move(at_), "."};
-            const bool isLast = rest_.find_first_not_of('/') == rest_.npos;
-            Descriptor next = enter(name);
-            if (next.open()) {
-                if (isLast && name != "..") return {std::move(at_), name};
-                at_ = std::move(next);
-                continue;
-            }
-            const int reason = errno;
-            const Descriptor other(openat(at_.number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-            struct stat facts {};
-            const bool isLink = other.open() && fstat(other.number(), &facts) == 0 && S_ISLNK(facts.st_mode);
-            if (isLast && !(isLink && last_ == LastName::followed)) return {std::move(at_), name};
-            if (!isLink) return fail(reason);
-            if (!follow(other)) return fail(errno);
-        }
-        return {};
-    }
-
-private:
-    static constexpr int mostLinks = 40;  // as the kernel has it
-
-    static PlaceToChange fail(int reason) {
-        errno = reason;
-        return {};
-    }
-    void begin() {
-        std::string top = rest_.starts_with('/') ? "/" : ".";
-        if (rest_.starts_with(opened)) {
-            top = rest_.substr(0, rest_.find('/', opened.size()));
-            rest_.erase(0, top.size());
-        }
-        at_ = Descriptor(open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    }
-    std::string takeName() {
-        while (true) {
-            rest_.erase(0, std::min(rest_.find_first_not_of('/'), rest_.size()));
-            const std::string name = rest_.substr(0, rest_.find('/'));
-            rest_.erase(0, name.size());
-            if (name != ".") return name;
-        }
-    }
-    Descriptor enter(const std::string& name) const {
-        return Descriptor(openat(at_.number(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    }
-    bool follow(const Descriptor& link) {
-        char target[PATH_MAX];
-        const ssize_t length = readlinkat(link.number(), "", target, sizeof target);
-        if (length < 0) return false;
-        const bool mayLead = othersLead.load() > 0 || isTrustedLink(at_, link);
-        if (!mayLead || ++links_ > mostLinks) {
-            errno = mayLead ? ELOOP : EXDEV;
-            return false;
-        }
-        rest_.insert(0, std::string(target, static_cast<std::size_t>(length)) + '/');
-        if (rest_.starts_with('/')) begin();
-        return true;
-    }
-
-    std::string rest_;
-    const LastName last_;
-    Descriptor at_;
-    int links_ = 0;
-};
-
 // It leads to something in its own folder, or further down.
 bool staysBelow(const Descriptor& link) {
     char target[PATH_MAX];
     const ssize_t length = readlinkat(link.number(), "", target, sizeof target);
     const std::string_view text(target, static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
     return !text.empty() && text.front() != '/' && text.find("..") == text.npos;
-}
-
-bool isLink(const PlaceToChange& place) {
-    struct stat facts {};
-    return fstatat(place.directory.number(), place.name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
-           S_ISLNK(facts.st_mode);
 }
 
 }  // namespace
@@ -202,58 +123,46 @@ OthersLinksLead::~OthersLinksLead() {
     --othersLead;
 }
 
-std::string PlaceToChange::path() const {
-    return directory.path() + '/' + name;
+static bool mayLead(const Descriptor& folder, const Descriptor& link) {
+    return othersLead.load() > 0 || isTrustedLink(folder, link);
 }
 
-PlaceToChange placeToChange(std::string_view path, LastName last) {
-    // Nearly always there is no link, and the kernel finds that out at once.
-    const std::size_t slash = path.rfind('/');
-    PlaceToChange place{{}, std::string(path.substr(slash + 1))};
-    if (!place.name.empty() && place.name != "..") {
-        place.directory = openWithoutLinks(slash == path.npos ? "." : std::string(path.substr(0, slash + 1)));
-        if (!place.directory.open() && (errno == ENOENT || errno == EACCES)) return place;
-        if (place.directory.open() && (last == LastName::asItIs || !isLink(place))) return place;
+Descriptor folderAround(std::string_view path, Folder::Links links, std::string& name) {
+    std::string rest(path);
+    Descriptor at;  // where the rest begins; the current one when it is not open
+    if (const std::size_t end = rest.find('/', opened.size()); rest.starts_with(opened)) {
+        at = Descriptor(open(rest.substr(0, end).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!at.open()) return at;
+        rest.erase(0, rest.find_first_not_of('/', end));
     }
-    PlaceToChange found = Steps(path, last).go();
-    struct stat ignored;
-    const bool leadsNowhere =
-        last == LastName::followed && found.directory.open() &&
-        fstatat(found.directory.number(), found.name.c_str(), &ignored, AT_SYMLINK_NOFOLLOW) != 0;
-    return leadsNowhere ? Steps(path, LastName::asItIs).go() : std::move(found);
-}
+    for (int followed = 0;; ++followed) {
+        const std::size_t end = rest.find_last_not_of('/') + 1,
+                          begin = end ? rest.rfind('/', end - 1) + 1 : 0;
+        name = rest.substr(begin, end - begin);
+        const bool isItself = name.empty() || name == "." || name == "..";
+        if (isItself) name = ".";
+        std::string above = isItself ? rest : rest.substr(0, begin);
+        if (above.empty()) above = ".";
+        const int from = at.open() ? at.number() : AT_FDCWD;
+        // Nearly always there is no link, and the kernel finds that out at once.
+        Descriptor folder = openGuarded(from, above, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
+        if (!folder.open() && errno != ENOENT && errno != EACCES)
+            folder = openFolderByLinks(from, above, mayLead);
+        if (!folder.open() || links == Folder::Links::refuse) return folder;
 
-Descriptor directoryToChange(std::string_view path, LastName last) {
-    const PlaceToChange place = placeToChange(path, last);
-    return place.directory.open() ? Descriptor(openat(place.directory.number(), place.name.c_str(),
-                                                      O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))
-                                  : Descriptor();
-}
-
-int openToCopy(const char* path, int flags) {
-    int top = AT_FDCWD;
-    const char* name = path;
-    if (std::string_view(path).starts_with(opened)) {
-        const std::string_view rest = path + opened.size();
-        name = std::from_chars(rest.data(), rest.data() + rest.size(), top).ptr;
-        while (*name == '/') ++name;
-        if (*name == 0) name = ".";
+        const Descriptor last(openat(folder.number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        const bool leadsNowhere = !last.open() && errno == ENOENT && followed > 0;
+        if (leadsNowhere) return folderAround(path, Folder::Links::refuse, name);
+        char target[PATH_MAX];
+        const ssize_t length = readlinkat(last.number(), "", target, sizeof target);
+        if (length < 0) return folder;
+        if (followed == mostLinks || !mayLead(folder, last)) {
+            errno = followed == mostLinks ? ELOOP : EXDEV;
+            return {};
+        }
+        rest.assign(target, static_cast<std::size_t>(length));
+        at = std::move(folder);
     }
-    flags |= O_NOFOLLOW;
-    // Where no mount is on the way, no program of a user is asked.
-    Descriptor file;
-    if (top != AT_FDCWD) file = openGuarded(top, name, flags, RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV);
-    if (file.open() || (top != AT_FDCWD && errno != EXDEV && errno != ELOOP)) return file.release();
-    if (!(flags & O_DIRECTORY) && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path)) {
-        const PlaceToChange place = placeToChange(path, LastName::asItIs);
-        const Descriptor folder = withoutMounts(place.directory.number());
-        return openat(folder.number(), place.name.c_str(), flags);
-    }
-    file = openGuarded(top, name, flags, RESOLVE_NO_SYMLINKS);
-    if (file.open() || errno != ELOOP) return file.release();
-    // The name itself may be a link, or a trusted one is on the way.
-    const PlaceToChange place = placeToChange(path, LastName::asItIs);
-    return place.directory.open() ? openat(place.directory.number(), place.name.c_str(), flags) : -1;
 }
 
 DWORD whyNotReached() {
@@ -267,22 +176,17 @@ DWORD makeFolders(const std::string& folder, std::string& outermost) {
          one.resize(one.rfind('/')))
         missing.push_back(one);
     for (auto one = missing.rbegin(); one != missing.rend(); ++one) {
-        const PlaceToChange place = placeToChange(*one, LastName::asItIs);
-        if (!place.directory.open()) return whyNotReached();
-        if (mkdirat(place.directory.number(), place.name.c_str(), 0777) != 0 && errno != EEXIST)
-            return errorFromErrno(errno);
+        const LinuxPath place(*one, Folder::Links::refuse);
+        if (place.error()) return place.error();
+        if (mkdir(place.c_str(), 0777) != 0 && errno != EEXIST) return errorFromErrno(errno);
     }
     if (!missing.empty()) outermost = missing.back();
     return 0;
 }
 
-Descriptor openWithoutLinks(const std::string& directory) {
-    return openGuarded(AT_FDCWD, directory, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
-}
-
 Fences::Fences(const std::vector<std::string>& folders) {
     for (std::string path : folders) {
-        Descriptor top = openWithoutLinks(path);
+        Descriptor top = openGuarded(AT_FDCWD, path, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
         while (path.ends_with('/')) path.pop_back();
         folders_.push_back(std::make_shared<const Folder>(Folder{std::move(path), std::move(top)}));
     }
@@ -298,7 +202,7 @@ Fences::~Fences() {
     --standing;
 }
 
-std::optional<PlaceToChange> placeInFence(std::string_view path) {
+std::optional<Descriptor> folderInFence(std::string_view path, std::string& name) {
     if (standing.load(std::memory_order_acquire) == 0) return std::nullopt;
     std::shared_ptr<const Fences::Folder> fence;
     {
@@ -310,13 +214,13 @@ std::optional<PlaceToChange> placeInFence(std::string_view path) {
     if (!fence) return std::nullopt;
     if (!fence->top.open()) {
         errno = EACCES;
-        return PlaceToChange{};
+        return Descriptor();
     }
     path.remove_prefix(std::min(fence->path.size() + 1, path.size()));
     const std::size_t slash = path.rfind('/');
     const std::string folder(slash == path.npos ? "." : path.substr(0, slash));
-    return PlaceToChange{openGuarded(fence->top.number(), folder, O_PATH | O_DIRECTORY, RESOLVE_BENEATH),
-                         path.empty() ? "." : std::string(path.substr(slash + 1))};
+    name = path.empty() ? "." : path.substr(slash + 1);
+    return openGuarded(fence->top.number(), folder, O_PATH | O_DIRECTORY, RESOLVE_BENEATH);
 }
 
 }  // namespace zar

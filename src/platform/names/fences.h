@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/folder.h"
 #include "platform/types.h"
 
 // A link that somebody else could have put there is on the way.
@@ -43,9 +44,6 @@ private:
     std::vector<std::shared_ptr<const Folder>> folders_;
 };
 
-// Not open, with errno set, when a link is on the way.
-Descriptor openWithoutLinks(const std::string& directory);
-
 // Whether what this user has put somewhere may lead this process: root, whom it works for, and who
 // called it with "sudo".
 bool isTrusted(uid_t user);
@@ -65,27 +63,16 @@ public:
     OthersLinksLead& operator=(const OthersLinksLead&) = delete;
 };
 
-// Where something is made, changed or removed: a name in a directory that is held open, so that
-// nobody can put another one in its place. Only trusted links lead there: another one may have been put
-// there a moment ago.
-struct PlaceToChange {
-    Descriptor directory;  // not open, with errno set; EXDEV: a link of somebody else is on the way
-    std::string name;      // "." for the directory itself
-
-    std::string path() const;  // for calls that take no directory; good as long as it is open
-};
+// For LinuxPath: the folder that has the object, and its name there, "." for the folder itself. Only trusted
+// links lead there, and from the last name on as well when that is asked for and something is there. Not
+// open, with errno set; EXDEV: a link of somebody else is on the way.
+Descriptor folderAround(std::string_view path, Folder::Links links, std::string& name);
 // The same of a path without links that lies in a fenced folder; nothing for any other one. Not open when it
 // can't be reached inside the fence.
-std::optional<PlaceToChange> placeInFence(std::string_view path);
-enum class LastName { asItIs, followed };  // of a link: the link, or what it leads to if that is there
-PlaceToChange placeToChange(std::string_view path, LastName last);
-// The directory of such a name, good for all that is done in it and to it.
-Descriptor directoryToChange(std::string_view path, LastName last);
+std::optional<Descriptor> folderInFence(std::string_view path, std::string& name);
+
 // Makes what is missing of a folder; `outermost` is the first that was. Answers 0 or a Win32 code.
 DWORD makeFolders(const std::string& folder, std::string& outermost);
-// Opens what has this name, or is the link of this name, to copy it for others: what somebody's link leads to
-// would come back as theirs. -1 with errno set, as above.
-int openToCopy(const char* path, int flags);
 // Of errno, when one of these has failed.
 DWORD whyNotReached();
 

@@ -42,7 +42,8 @@ std::string mountOf(int file) {
 
 class Way {
 public:
-    Way(int from, std::uint64_t resolve) : from_(from), resolve_(resolve) {}
+    Way(int from, std::uint64_t resolve, MayLead* mayLead = nullptr)
+        : from_(from), resolve_(resolve), mayLead_(mayLead) {}
 
     Descriptor open(std::string_view path, int flags) {
         return go(path, flags) ? std::move(file_) : Descriptor();
@@ -60,19 +61,23 @@ private:
             names_.pop_back();
             const bool isLast = names_.empty();
             if (name == "." && !isLast) continue;
+            if (!isLast && name != ".." && enter(openat(here(), name.c_str(), folder))) continue;
+            const int reason = errno;
             std::string target(PATH_MAX, 0);
-            const ssize_t size = readlinkat(here(), name.c_str(), target.data(), target.size());
+            const Descriptor link(openat(here(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            const ssize_t size = readlinkat(link.number(), "", target.data(), target.size());
             if (size >= 0 && !(isLast && flags & O_NOFOLLOW)) {
                 target.resize(static_cast<std::size_t>(size));
                 if (resolve_ & RESOLVE_NO_SYMLINKS || ++links > 40 || isMagic(target)) return fail(ELOOP);
+                if (mayLead_ && !mayLead_(folders_.back(), link)) return fail(EXDEV);
                 if (!add(target)) return false;
             } else if (name == "..") {
                 if (!leave()) return false;
                 if (isLast) return last(".", flags);
             } else if (isLast) {
                 return last(name.c_str(), flags);
-            } else if (!enter(openat(here(), name.c_str(), folder))) {
-                return false;
+            } else {
+                return fail(reason);
             }
         }
         return last(".", flags);
@@ -88,21 +93,21 @@ private:
 
     bool enter(int next) {
         if (!isAllowed(next)) return false;
+        if (!isBounded()) folders_.clear();
         folders_.emplace_back(next);
         return true;
     }
 
-    // What is above the first folder is asked for there; all others are still open.
+    // Only then the way back counts.
+    bool isBounded() const { return resolve_ & (RESOLVE_IN_ROOT | RESOLVE_BENEATH); }
+
     bool leave() {
         if (folders_.size() > 1) {
             folders_.pop_back();
             return true;
         }
         if (resolve_ & RESOLVE_IN_ROOT) return true;
-        if (resolve_ & RESOLVE_BENEATH) return fail(EXDEV);
-        if (!enter(openat(here(), "..", folder))) return false;
-        folders_.erase(folders_.begin());
-        return true;
+        return resolve_ & RESOLVE_BENEATH ? fail(EXDEV) : enter(openat(here(), "..", folder));
     }
 
     // The names of a path, or of a link, come before what is left.
@@ -110,10 +115,7 @@ private:
         if (path.starts_with('/')) {
             if (resolve_ & RESOLVE_BENEATH) return fail(EXDEV);
             folders_.resize(1);
-            if (!(resolve_ & RESOLVE_IN_ROOT)) {
-                folders_.clear();
-                if (!enter(::open("/", folder))) return false;
-            }
+            if (!(resolve_ & RESOLVE_IN_ROOT) && !enter(::open("/", folder))) return false;
         }
         // A slash at the end, too, asks for a folder.
         if (path.ends_with('/')) names_.emplace_back(".");
@@ -129,7 +131,8 @@ private:
     // Such a link leads to the open file itself, whatever its text says.
     bool isMagic(const std::string& target) const {
         struct statfs facts {};
-        return target.starts_with('/') && fstatfs(here(), &facts) == 0 && facts.f_type == PROC_SUPER_MAGIC;
+        return resolve_ & RESOLVE_NO_MAGICLINKS && target.starts_with('/') && fstatfs(here(), &facts) == 0 &&
+               facts.f_type == PROC_SUPER_MAGIC;
     }
 
     bool last(const char* name, int flags) {
@@ -141,6 +144,7 @@ private:
 
     int from_;
     std::uint64_t resolve_;
+    MayLead* mayLead_;
     std::vector<Descriptor> folders_;  // from where it began to where it is
     std::vector<std::string> names_;   // the next one is the last
     std::string mount_;                // the only one that is allowed
@@ -153,10 +157,15 @@ Descriptor openNameByName(int from, const std::string& path, int flags, std::uin
     return Way(from, resolve).open(path, flags);
 }
 
+Descriptor openFolderByLinks(int from, const std::string& path, MayLead* mayLead) {
+    return Way(from, 0, mayLead).open(path, O_PATH | O_DIRECTORY | O_CLOEXEC);
+}
+
 Descriptor openGuarded(int from, const std::string& path, int flags, std::uint64_t resolve) {
     static const bool isInKernel = byKernel(AT_FDCWD, "/", O_PATH | O_CLOEXEC, 0).open();
-    return (isInKernel ? byKernel : openNameByName)(from, path, flags | O_CLOEXEC,
-                                                    resolve | RESOLVE_NO_MAGICLINKS);
+    flags |= O_CLOEXEC;
+    resolve |= RESOLVE_NO_MAGICLINKS;
+    return isInKernel ? byKernel(from, path, flags, resolve) : openNameByName(from, path, flags, resolve);
 }
 
 }  // namespace zar

@@ -21,4 +21,8 @@ Descriptor openGuarded(int from, const std::string& path, int flags, std::uint64
 // What it does without that call.
 Descriptor openNameByName(int from, const std::string& path, int flags, std::uint64_t resolve);
 
+// The folder of this path, by way of links that may lead there. EXDEV: another one is on the way.
+using MayLead = bool(const Descriptor& folder, const Descriptor& link);
+Descriptor openFolderByLinks(int from, const std::string& path, MayLead* mayLead);
+
 }  // namespace zar

@@ -1,26 +1,27 @@
 #include "platform/names/path_map.h"
 
-#include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
 
 #include "platform/errors.h"
-#include "platform/files/folder.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/folded_path.h"
+#include "platform/names/guarded_open.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {
@@ -320,7 +321,7 @@ std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view direc
     return typedPathOf(path.append(directory).append(name));
 }
 
-LinuxPath::LinuxPath(std::u16string_view path, For what) {
+LinuxPath::LinuxPath(std::u16string_view path, Folder::Links links) {
     constexpr std::size_t longest = 6256 + 8;  // with the longest prefix
     inline_[0] = 0;
     if (path.size() > longest) {
@@ -339,32 +340,67 @@ LinuxPath::LinuxPath(std::u16string_view path, For what) {
             append(found);
         }
     }
-    if (std::optional<PlaceToChange> place = placeInFence(view())) {
+    std::string name;
+    if (std::optional<Descriptor> folder = folderInFence(view(), name)) {
         const bool isMissing = errno == ENOENT || errno == ENOTDIR;
-        if (place->directory.open())
-            hold(*std::move(place));
+        if (folder->open())
+            hold(*std::move(folder), name);
         else
             error_ = isMissing ? ERROR_PATH_NOT_FOUND : ERROR_ACCESS_DENIED;
-    } else if (what != For::looking && !device_ && !held_) {
-        reach(what);
+    } else if (links != Folder::Links::follow && !device_ && !held_) {
+        if (reach(links)) return;
+        error_ = errno == EXDEV ? ERROR_UNTRUSTED_MOUNT_POINT : nameError(*this, errno);
+        if (error_ == ERROR_FILE_NOT_FOUND) error_ = ERROR_PATH_NOT_FOUND;
+        start_[size_ = 0] = 0;  // nobody shall use it all the same
     } else if (size_ >= PATH_MAX) {
         shorten();
     }
 }
 
-void LinuxPath::hold(PlaceToChange place) {
-    anchor_ = std::move(place.directory);
-    held_ = true;
-    size_ = 0;
-    append(anchor_.path() + '/' + place.name);
+LinuxPath::LinuxPath(std::string_view path, Folder::Links links) {
+    append(path);
+    if (reach(links)) return;
+    error_ = whyNotReached();
+    start_[size_ = 0] = 0;
 }
 
-void LinuxPath::reach(For what) {
-    PlaceToChange place =
-        placeToChange(view(), what == For::changingTarget ? LastName::followed : LastName::asItIs);
-    if (place.directory.open()) return hold(std::move(place));
-    error_ = errno == EXDEV ? ERROR_UNTRUSTED_MOUNT_POINT : nameError(*this, errno);
-    if (error_ == ERROR_FILE_NOT_FOUND) error_ = ERROR_PATH_NOT_FOUND;
+void LinuxPath::hold(Descriptor folder, const std::string& name) {
+    anchor_ = std::move(folder);
+    folder_ = anchor_.number();
+    held_ = true;
+    size_ = 0;
+    append(anchor_.path() + '/');
+    name_ = size_;
+    append(name);
+}
+
+bool LinuxPath::reach(Folder::Links links) {
+    std::string name;
+    Descriptor folder = folderAround(view(), links, name);
+    const bool isReached = folder.open();
+    if (isReached) hold(std::move(folder), name);
+    return isReached;
+}
+
+int LinuxPath::open(int flags, mode_t mode) const {
+    if (error_) return -1;
+    return openat(folder_, name(), flags | O_CLOEXEC | (held_ ? O_NOFOLLOW : 0), mode);
+}
+
+int LinuxPath::openToCopy(int flags) const {
+    if (error_) return -1;
+    if (!held_) return LinuxPath(view(), Folder::Links::refuse).openToCopy(flags);
+    flags |= O_NOFOLLOW;
+    // Where no mount is on the way, no program of a user is asked.
+    Descriptor file = openGuarded(folder_, name(), flags, RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV);
+    if (file.open() || errno != EXDEV) return file.release();
+    const bool isLeft = areSomeLeftToUsers() && isLeftToUser(folder_, name());
+    const Descriptor below = isLeft ? withoutMounts(folder_) : Descriptor();
+    return openGuarded(isLeft ? below.number() : folder_, name(), flags, RESOLVE_NO_SYMLINKS).release();
+}
+
+Descriptor LinuxPath::openFolder() const {
+    return Descriptor(open(O_PATH | O_DIRECTORY));
 }
 
 void LinuxPath::read(std::u16string_view path) {
@@ -379,10 +415,12 @@ void LinuxPath::read(std::u16string_view path) {
             error_ = ERROR_PATH_NOT_FOUND;
             return;
         }
-        append("/proc/self/fd/" + toUtf8(path.substr(0, end)));
-        const std::size_t folder = size_;
+        const std::string number = toUtf8(path.substr(0, end));
+        std::from_chars(number.data(), number.data() + number.size(), folder_ = -1);
+        append("/proc/self/fd/" + number);
+        name_ = size_ + 1;
         appendNames(path.substr(end), true);
-        if (size_ == folder) append("/.");
+        if (size_ < name_) append("/.");
         held_ = true;
         return;
     }

@@ -8,6 +8,8 @@
 //   - a byte that is not UTF-8 becomes the lone surrogate 0xDC00 + byte.
 #pragma once
 
+#include <fcntl.h>
+
 #include <array>
 #include <atomic>
 #include <memory>
@@ -18,12 +20,12 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/folder.h"
 #include "platform/types.h"
 
 namespace zar {
 
 class SnapshotView;
-struct PlaceToChange;
 
 // Adds the Windows form of one Linux name. Every name has one.
 void appendWindowsName(std::u16string& out, std::string_view linuxName);
@@ -95,20 +97,28 @@ std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view direc
 // "C:\a\b", "\\?\C:\a\b", "\\?\Volume{...}\a", "\\host\c$\a" of this computer,
 // mapped device names and relative paths. Paths beyond the kernel's 4095 bytes
 // are reached through a directory that this object holds open.
+//
+// Who makes, changes or removes something, or copies it for others, lets no links lead on that somebody else
+// may have put there a moment ago: this object then holds the folder open, and the path is a name in it.
 class LinuxPath {
 public:
-    enum class For {
-        looking,         // goes wherever links lead
-        changing,        // makes, changes or removes what has this name, itself or a link
-        changingTarget,  // the same, or what the link leads to
-    };
-    // What is to be changed is reached by way of its directory, which this object holds open: see fences.h.
-    explicit LinuxPath(std::u16string_view windowsPath, For what = For::looking);
+    explicit LinuxPath(std::u16string_view windowsPath, Folder::Links links = Folder::Links::follow);
+    // The same of a path as the system has it, always by way of its folder. When it fails, errno is set, too.
+    LinuxPath(std::string_view path, Folder::Links links);
     LinuxPath(const LinuxPath&) = delete;
     LinuxPath& operator=(const LinuxPath&) = delete;
 
     // 0, or the code with which a call on this path fails.
     DWORD error() const { return error_; }
+
+    // -1 with errno set, as open(2). Closed in programs that this one starts.
+    int open(int flags, mode_t mode = 0) const;
+    // The same to copy it for others: what somebody's link leads to would come back as theirs. No program of
+    // theirs is asked, either: see mounts_of_users.h.
+    int openToCopy(int flags) const;
+    Descriptor openFolder() const;  // the one that the path names, good for all that is done in it and to it
+    int folder() const { return folder_; }  // that is held, for calls that take it with a name
+    const char* name() const { return start_ + name_; }
 
     const char* c_str() const { return start_; }
     std::string_view view() const { return {start_, size_}; }
@@ -133,8 +143,8 @@ private:
     void appendNames(std::u16string_view names, bool verbatim);
     void takeCopy();
     void shorten();
-    void hold(PlaceToChange place);
-    void reach(For what);
+    void hold(Descriptor folder, const std::string& name);
+    bool reach(Folder::Links links);
 
     static constexpr std::size_t room = 512;
 
@@ -144,6 +154,8 @@ private:
     std::size_t size_ = 0;
     DWORD error_ = 0;
     Descriptor anchor_;
+    int folder_ = AT_FDCWD;  // that is held, for the name that begins here:
+    std::size_t name_ = 0;
     bool root_ = false;
     bool device_ = false;
     bool held_ = false;

@@ -457,7 +457,7 @@ BOOL GetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, std::span<B
 }
 
 BOOL SetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     const DWORD error =
         path.error() ? path.error() : writeSecurity(ObjectRef(path.c_str()), parts, descriptor);
     return error == 0 || failWith(error);
@@ -471,7 +471,7 @@ DWORD SetSecurityInfo(HANDLE handle, SE_OBJECT_TYPE, SECURITY_INFORMATION parts,
 
 DWORD SetNamedSecurityInfoW(const WCHAR* name, SE_OBJECT_TYPE, SECURITY_INFORMATION parts, const Sid& owner,
                             const Sid& group, SecurityBytes dacl, SecurityBytes sacl) {
-    const LinuxPath path(name, LinuxPath::For::changing);
+    const LinuxPath path(name, Folder::Links::refuse);
     return path.error() ? path.error()
                         : writeSecurity(ObjectRef(path.c_str()), parts, build(owner, group, dacl, sacl));
 }

@@ -18,7 +18,7 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
-#include "platform/names/fences.h"
+#include "platform/names/guarded_open.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
@@ -188,7 +188,8 @@ DWORD CloneMaker::take(const Piece& piece) {
 
 DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
     // Another machine may have named it, and who lives here put a link there since.
-    const Descriptor clone = openWithoutLinks(piece.copy + piece.part);
+    const Descriptor clone =
+        openGuarded(AT_FDCWD, piece.copy + piece.part, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
     return clone.open() ? mountLive(clone.path(), at) : errorFromErrno(errno);
 }
 

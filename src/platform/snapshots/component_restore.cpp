@@ -10,7 +10,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
@@ -55,12 +55,10 @@ bool losesAPart(const Component& user, const std::vector<RestoreRecord::Place>& 
 // Its owner was asked where it is, and may have put something there that is not his.
 void removeNote(const TextPart& component, const std::string& note) {
     const std::optional<Owner> owner = Owner::fromText(component.get("as"));
-    const PlaceToChange place = placeToChange(note, LastName::asItIs);
+    const LinuxPath place(note, Folder::Links::refuse);
     struct stat facts;
-    if (place.directory.open() &&
-        fstatat(place.directory.number(), place.name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
-        (!owner || facts.st_uid == owner->user))
-        unlinkat(place.directory.number(), place.name.c_str(), 0);
+    if (!place.error() && lstat(place.c_str(), &facts) == 0 && (!owner || facts.st_uid == owner->user))
+        unlink(place.c_str());
 }
 
 // Programs that somebody has started meanwhile need no start. `notes` go before it.

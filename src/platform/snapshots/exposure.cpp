@@ -10,7 +10,6 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/snapshot_maker.h"
@@ -24,7 +23,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
     const LinuxPath shown(folder), place(at);
     if (shown.error() || place.error()) return shown.error() ? shown.error() : place.error();
     const std::string top(shown.view() == "/" ? "" : shown.view()), spot(place.view());
-    const LinuxPath held(at, LinuxPath::For::changing);
+    const LinuxPath held(at, Folder::Links::refuse);
     const bool made = !held.error() && mkdir(held.c_str(), 0700) == 0;
     if (held.error()) return held.error();
     if (!made && errno != EEXIST) {
@@ -65,7 +64,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
         whole = copyOfTree(spot, AT_RECURSIVE);
         return whole.open() ? 0 : errorFromErrno(errno);
     });
-    const Descriptor seen = directoryToChange(spot, LastName::asItIs);
+    const Descriptor seen = LinuxPath(spot, Folder::Links::refuse).openFolder();
     constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
     if (!failed && seen.open() && move_mount(whole.number(), "", seen.number(), "", both) == 0) return 0;
     const DWORD reason = failed ? failed : errorFromErrno(errno);
@@ -84,9 +83,9 @@ DWORD unexposeSnapshots(std::u16string_view at) {
     const LinuxPath place(at);
     if (place.error()) return place.error();
     static_cast<void>(unmountAll(std::string(place.view())));  // somebody may have been faster
-    return rmdir(LinuxPath(at, LinuxPath::For::changing).c_str()) == 0 || errno == ENOENT
-               ? 0
-               : errorFromErrno(errno);
+    const LinuxPath held(at, Folder::Links::refuse);
+    if (held.error() && held.error() != ERROR_PATH_NOT_FOUND) return held.error();
+    return rmdir(held.c_str()) == 0 || errno == ENOENT ? 0 : errorFromErrno(errno);
 }
 
 }  // namespace zar

@@ -14,6 +14,7 @@
 #include "platform/errors.h"
 #include "platform/names/fences.h"
 #include "platform/names/guarded_open.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {
@@ -26,7 +27,7 @@ DWORD failed() {
 constexpr unsigned toBeSeen = MOUNT_ATTR_RDONLY | MOUNT_ATTR_NOSUID | MOUNT_ATTR_NODEV;
 
 DWORD attach(const Descriptor& mount, const std::string& at) {
-    const Descriptor spot = directoryToChange(at, LastName::asItIs);
+    const Descriptor spot = LinuxPath(at, Folder::Links::refuse).openFolder();
     constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
     return spot.open() && move_mount(mount.number(), "", spot.number(), "", both) == 0 ? 0 : failed();
 }
@@ -65,10 +66,10 @@ std::string FrozenTree::directory() const {
 
 DWORD mountLive(const std::string& from, const std::string& at) {
     // A snapshot may have been taken while somebody had put a link in a folder's place.
-    const PlaceToChange place = placeToChange(from.empty() ? "/" : from, LastName::asItIs);
-    if (!place.directory.open()) return whyNotReached();
+    const LinuxPath place(from.empty() ? "/" : std::string_view(from), Folder::Links::refuse);
+    if (place.error()) return place.error();
     constexpr unsigned how = OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_NO_AUTOMOUNT | AT_SYMLINK_NOFOLLOW;
-    const Descriptor copy(open_tree(place.directory.number(), place.name.c_str(), how));
+    const Descriptor copy(open_tree(place.folder(), place.name(), how));
     if (!copy.open()) return failed();
     mount_attr attributes = {};
     attributes.attr_set = toBeSeen;
@@ -107,7 +108,7 @@ DWORD mountNew(const NewMount& mount, const std::string& at) {
 }
 
 DWORD showOnly(const std::string& at) {
-    const Descriptor top = directoryToChange(at, LastName::asItIs);
+    const Descriptor top = LinuxPath(at, Folder::Links::refuse).openFolder();
     mount_attr attributes = {};
     attributes.attr_set = toBeSeen;
     constexpr unsigned all = AT_EMPTY_PATH | AT_RECURSIVE;
@@ -130,7 +131,7 @@ bool isOpenToOthers(const std::string& at) {
 }  // namespace
 
 Descriptor copyOfTree(const std::string& at, unsigned how) {
-    const Descriptor top = directoryToChange(at, LastName::asItIs);
+    const Descriptor top = LinuxPath(at, Folder::Links::refuse).openFolder();
     return Descriptor(open_tree(top.number(), "", OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_EMPTY_PATH | how));
 }
 
@@ -142,7 +143,7 @@ DWORD closeToOthers(const std::string& at) {
     const DWORD error = withOwnMounts([&]() -> DWORD {
         // Relative names, which can't be taken for more: the folder may be called "a:b".
         const DWORD failure = mountNew({"tmpfs", "tmpfs", "mode", "0700", false}, at);
-        if (failure || fchdir(directoryToChange(at, LastName::asItIs).number()) != 0 ||
+        if (failure || fchdir(LinuxPath(at, Folder::Links::refuse).openFolder().number()) != 0 ||
             mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
             move_mount(shown.number(), "", AT_FDCWD, "shown", MOVE_MOUNT_F_EMPTY_PATH) != 0)
             return failure ? failure : failed();
@@ -153,10 +154,8 @@ DWORD closeToOthers(const std::string& at) {
 }
 
 DWORD unmount(const std::string& at) {
-    const PlaceToChange place = placeToChange(at, LastName::asItIs);
-    return place.directory.open() && umount2(place.path().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0
-               ? 0
-               : failed();
+    const LinuxPath place(at, Folder::Links::refuse);
+    return !place.error() && umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 ? 0 : failed();
 }
 
 DWORD unmountAll(const std::string& at) {

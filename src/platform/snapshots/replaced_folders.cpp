@@ -21,7 +21,7 @@
 namespace zar {
 namespace {
 
-struct Folder {
+struct RestoredFolder {
     Descriptor opened;  // wherever links lead to it
     dev_t device = 0;
     ino_t number = 0;
@@ -38,7 +38,7 @@ struct Folder {
 };
 
 struct Restored {
-    std::vector<Folder> folders;
+    std::vector<RestoredFolder> folders;
     Descriptor notes;
     std::time_t synced = 0;
 };
@@ -48,13 +48,13 @@ std::map<const ReplacedFolders*, Restored> known;
 std::atomic<std::size_t> standing{0};  // other restores ask for each file
 
 // Under the lock; null for any other one.
-Folder* find(HANDLE folder) {
+RestoredFolder* find(HANDLE folder) {
     struct statx facts;
     const OpenFile* const file = openFile(folder);
     if (!file || file->object().status(facts) != 0) return nullptr;
     const dev_t device = makedev(facts.stx_dev_major, facts.stx_dev_minor);
     for (auto& [restore, one] : known)
-        for (Folder& its : one.folders)
+        for (RestoredFolder& its : one.folders)
             if (its.device == device && its.number == facts.stx_ino) return &its;
     return nullptr;
 }
@@ -85,12 +85,12 @@ ReplacedFolders::~ReplacedFolders() {
 
 void ReplacedFolders::close() {
     const std::lock_guard lock(mutex);
-    for (Folder& folder : known[this].folders) folder.change(true);
+    for (RestoredFolder& folder : known[this].folders) folder.change(true);
 }
 
 DWORD ReplacedFolders::open() {
     const std::lock_guard lock(mutex);
-    for (Folder& folder : known[this].folders) {
+    for (RestoredFolder& folder : known[this].folders) {
         if (!folder.isClosed) continue;
         if (syncfs(folder.opened.number()) != 0 || !folder.change(false)) return errorFromErrno(errno);
     }
@@ -100,7 +100,7 @@ DWORD ReplacedFolders::open() {
 bool ReplacedFolders::change(HANDLE folder, Door door) {
     if (standing == 0) return false;
     const std::lock_guard lock(mutex);
-    Folder* const found = find(folder);
+    RestoredFolder* const found = find(folder);
     if (!found || found->isClosed == (door == Door::closed)) return false;
     return found->change(door == Door::closed);
 }

@@ -21,6 +21,7 @@
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/service_folder.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/open_files.h"
@@ -176,7 +177,7 @@ private:
 class HeldPlace {
 public:
     HeldPlace(const RestoreRecord::Place& place, const std::string& nameAside)
-        : folder_(directoryToChange(folderOf(place), LastName::followed)), nameAside_(nameAside) {
+        : folder_(LinuxPath(folderOf(place), Folder::Links::trusted).openFolder()), nameAside_(nameAside) {
         if (!folder_.open()) error_ = whyNotReached();
         what_ = place.isFolder ? pathOf(folder_) : pathOf(folder_) / fs::path(place.path).filename();
     }
@@ -389,7 +390,7 @@ void RestoreRecord::forget() const {
 
 void RestoreRecord::noteModes() {
     for (Place& place : places) {
-        const Descriptor folder = directoryToChange(place.path, LastName::followed);
+        const Descriptor folder = LinuxPath(place.path, Folder::Links::trusted).openFolder();
         struct stat facts;
         if (place.isFolder && folder.open() && fstat(folder.number(), &facts) == 0)
             place.mode = facts.st_mode & 07777;
@@ -399,7 +400,7 @@ void RestoreRecord::noteModes() {
 void RestoreRecord::open() const {
     for (const Place& place : places) {
         if (place.mode == 0) continue;
-        const Descriptor folder = directoryToChange(place.path, LastName::followed);
+        const Descriptor folder = LinuxPath(place.path, Folder::Links::trusted).openFolder();
         struct stat facts;
         // Somebody may have opened it, or has restored it since.
         if (folder.open() && fstat(folder.number(), &facts) == 0 && !(facts.st_mode & S_IXUSR))
@@ -587,10 +588,8 @@ DWORD RestoreRecord::bringBack(std::vector<std::string>& left, std::vector<std::
         if (place.made.empty()) continue;
         // Those that are empty still.
         for (fs::path one = folderOf(place); isBelow(one.string(), place.made); one = one.parent_path()) {
-            const PlaceToChange empty = placeToChange(one.native(), LastName::asItIs);
-            if (!empty.directory.open() ||
-                unlinkat(empty.directory.number(), empty.name.c_str(), AT_REMOVEDIR) != 0)
-                break;
+            const LinuxPath empty(one.native(), Folder::Links::refuse);
+            if (empty.error() || rmdir(empty.c_str()) != 0) break;
         }
     }
     open();
@@ -656,7 +655,7 @@ DWORD PlaceLocks::add(std::vector<RestoreRecord::Place>& places) {
     for (RestoreRecord::Place& place : places) {
         const std::string path = folderOf(place);
         if (const DWORD failed = makeFolders(path, place.made)) return failed;
-        const Descriptor reached = directoryToChange(path, LastName::followed);
+        const Descriptor reached = LinuxPath(path, Folder::Links::trusted).openFolder();
         if (!reached.open()) return whyNotReached();
         struct stat facts;
         if (fstat(reached.number(), &facts) != 0) return errorFromErrno(errno);

@@ -20,6 +20,7 @@
 #include "platform/files/mapped_writes.h"
 #include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/open_files.h"
 #include "platform/snapshots/their_files.h"
 
@@ -44,7 +45,7 @@ constexpr off_t checkpoint = 121, aReader = 124, anybody = 128;
 }  // namespace lockByte
 
 Descriptor openToRead(const std::string& file) {
-    return Descriptor(openToCopy(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    return Descriptor(LinuxPath(file, Folder::Links::refuse).openToCopy(O_RDONLY | O_NONBLOCK));
 }
 
 bool isFile(const Descriptor& found) {

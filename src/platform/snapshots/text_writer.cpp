@@ -15,7 +15,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/processes/side_by_side.h"
@@ -544,7 +544,7 @@ DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variable
 DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {
     if (isOfOwners()) {
         // Its owner may put a link in its place, and would have a program in a folder that is closed to him.
-        const Descriptor folder = directoryToChange(to.empty() ? "" : to.front(), LastName::asItIs);
+        const Descriptor folder = LinuxPath(to.empty() ? "" : to.front(), Folder::Links::refuse).openFolder();
         const std::optional<Owner> owner = Owner::ofFolder(folder);
         if (!owner) return ERROR_ACCESS_DENIED;
         return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}}, owner->text(),

@@ -18,6 +18,7 @@
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/guarded_open.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/text.h"
@@ -247,7 +248,7 @@ DWORD FileMount::coverByLayer(const std::vector<std::string>& names, const std::
 }
 
 static Descriptor folderWithin(const std::string& place, const std::string& inside) {
-    Descriptor spot = directoryToChange(place, LastName::asItIs);
+    Descriptor spot = LinuxPath(place, Folder::Links::refuse).openFolder();
     const std::size_t name = inside.find_first_not_of('/');
     if (!spot.open() || name == inside.npos) return spot;
     return openGuarded(spot.number(), inside.substr(name), O_PATH | O_DIRECTORY,
@@ -344,8 +345,8 @@ std::vector<std::string> placesOfFilesIn(const std::string& folder) {
 
 // Whose folder it is in may have put a link to another mount in its place.
 static bool unmountAt(const std::string& path, int flags) {
-    const PlaceToChange place = placeToChange(path, LastName::asItIs);
-    return place.directory.open() && umount2(place.path().c_str(), flags | UMOUNT_NOFOLLOW) == 0;
+    const LinuxPath place(path, Folder::Links::refuse);
+    return !place.error() && umount2(place.c_str(), flags | UMOUNT_NOFOLLOW) == 0;
 }
 
 DWORD endMount(const std::string& place) {

@@ -37,7 +37,6 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
 #include "platform/processes/sync.h"
@@ -202,7 +201,7 @@ bool isFolderStill(Console& console, SessionObject& session, const std::u16strin
     }
     const std::string path = typedPathOf(operand);
     if (kind != RunKind::archive && wasFolder(session, operand) &&
-        placeToChange(path, LastName::followed).directory.open())
+        !LinuxPath(path, Folder::Links::trusted).error())
         return true;
     if (wantedDetail() != Detail::quiet)
         console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path +

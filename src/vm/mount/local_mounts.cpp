@@ -10,6 +10,7 @@
 #include "options/node_name.h"
 #include "platform/files/names_in.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/text/error_texts.h"
 #include "platform/text/text.h"
@@ -26,11 +27,10 @@ namespace fs = std::filesystem;
 
 // Nobody else's, and nothing that a link leads to.
 void removeEmptyFolder(const std::string& folder) {
-    const PlaceToChange place = placeToChange(folder, LastName::asItIs);
+    const LinuxPath place(folder, Folder::Links::refuse);
     std::error_code ignored;
-    if (place.directory.open() &&
-        fs::symlink_status(place.path(), ignored).type() == fs::file_type::directory)
-        fs::remove(place.path(), ignored);
+    if (!place.error() && fs::symlink_status(place.view(), ignored).type() == fs::file_type::directory)
+        fs::remove(place.view(), ignored);
 }
 
 void RemoveDirsMountedVolumes(const vmFileLevelRestoreDataSet& dataSet) {
@@ -111,7 +111,7 @@ Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& da
     std::string outermost;
     std::error_code error;
     DWORD why = makeFolders(folder, outermost);
-    const Descriptor held = why ? Descriptor() : directoryToChange(folder, LastName::asItIs);
+    const Descriptor held = why ? Descriptor() : LinuxPath(folder, Folder::Links::refuse).openFolder();
     if (!why && !held.open()) why = whyNotReached();
     const bool isEmpty = !why && fs::is_empty(held.path(), error);
     if (isEmpty && !error) return {};

@@ -17,7 +17,7 @@
 #include "platform/files/names_in.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/volumes/disks/loop_device.h"
 
@@ -74,10 +74,10 @@ RawVolume::~RawVolume() {
 
 DWORD RawVolume::open(const std::string& typed, Access access) {
     struct stat facts;
-    const PlaceToChange place = placeToChange(typed, LastName::followed);
+    const LinuxPath place(typed, Folder::Links::trusted);
     const bool changes = access == Access::writeAlone;
-    if (changes && !place.directory.open()) return errorFromErrno(errno);
-    const std::string path = changes ? place.path() : typed;
+    if (changes && place.error()) return place.error();
+    const std::string path = changes ? place.c_str() : typed;
     if (stat(path.c_str(), &facts) != 0) return errorFromErrno(errno);
     if (S_ISDIR(facts.st_mode)) return ERROR_DIRECTORY;
     if (!S_ISBLK(facts.st_mode) && !S_ISREG(facts.st_mode)) return ERROR_NOT_SUPPORTED;
@@ -114,13 +114,11 @@ bool RawVolume::isAttached() const {
 }
 
 DWORD RawVolume::create(const std::string& path, std::uint64_t size) {
-    PlaceToChange place = placeToChange(path, LastName::asItIs);
-    if (!place.directory.open()) return errorFromErrno(errno);
-    path_ = place.path();
-    const std::string folder = path_.substr(0, path_.rfind('/') + 1);
-    folder_ = std::move(place.directory);
+    place_.emplace(path, Folder::Links::refuse);
+    if (place_->error()) return place_->error();
+    const std::string folder = place_->sibling("");
     struct stat before {};
-    const bool replaces = lstat(path_.c_str(), &before) == 0;
+    const bool replaces = lstat(place_->c_str(), &before) == 0;
     if (!replaces) descriptor_ = Descriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
     if (replaces || (!descriptor_.open() && (errno == EOPNOTSUPP || errno == EISDIR))) {  // sticks and shares
         unfinished_ = folder + unfinishedFileName();
@@ -193,7 +191,7 @@ DWORD RawVolume::write(std::uint64_t at, std::span<const BYTE> bytes) const {
 }
 
 DWORD RawVolume::zero(const ByteRange& range) const {
-    if (!path_.empty()) return 0;  // a new file has nothing else
+    if (place_) return 0;  // a new file has nothing else
     if (fallocate(descriptor_.number(), FALLOC_FL_ZERO_RANGE | FALLOC_FL_KEEP_SIZE,
                   static_cast<off_t>(range.start), static_cast<off_t>(range.length)) == 0)
         return 0;
@@ -211,14 +209,14 @@ DWORD RawVolume::sync() const {
 
 DWORD RawVolume::finish() {
     if (const DWORD error = sync()) return error;
-    if (path_.empty()) return 0;
+    if (!place_) return 0;
     if (!unfinished_.empty()) {
-        if (rename(unfinished_.c_str(), path_.c_str()) != 0) return errorFromErrno(errno);
+        if (rename(unfinished_.c_str(), place_->c_str()) != 0) return errorFromErrno(errno);
         unfinished_.clear();
         return 0;
     }
     const std::string unnamed = descriptor_.path();
-    return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) == 0
+    return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, place_->c_str(), AT_SYMLINK_FOLLOW) == 0
                ? 0
                : errorFromErrno(errno);
 }

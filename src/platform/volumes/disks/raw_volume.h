@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/names/path_map.h"
 #include "platform/types.h"
 #include "platform/volumes/disks/used_space.h"
 #include "platform/volumes/mount_table.h"
@@ -59,9 +60,8 @@ private:
     bool isAttached() const;
 
     Descriptor descriptor_;
-    Descriptor folder_;       // of a new file
-    std::string path_;        // by way of it
-    std::string unfinished_;  // its name until then, where it must have one
+    std::optional<const LinuxPath> place_;  // of a new file
+    std::string unfinished_;                // its name until then, where it must have one
     bool isDevice_ = false;
     std::uint64_t size_ = 0;
 };

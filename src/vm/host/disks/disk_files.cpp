@@ -10,21 +10,20 @@
 #include "base/codes.h"
 #include "platform/files/data_copy.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "vm/host/libvirt/libvirt.h"
 #include "vm/model/codes.h"
 
 namespace zar {
 
 int openToChange(const std::string& file, int flags) {
-    const PlaceToChange place = placeToChange(file, flags & O_CREAT ? LastName::asItIs : LastName::followed);
-    if (!place.directory.open()) return -1;
-    return openat(place.directory.number(), place.name.c_str(), flags | O_RDWR | O_NOFOLLOW | O_CLOEXEC,
-                  S_IRUSR | S_IWUSR);
+    const LinuxPath place(file, flags & O_CREAT ? Folder::Links::refuse : Folder::Links::trusted);
+    return place.open(flags | O_RDWR, S_IRUSR | S_IWUSR);
 }
 
 bool removeFile(const std::string& file) {
-    const PlaceToChange place = placeToChange(file, LastName::asItIs);
-    return place.directory.open() && unlinkat(place.directory.number(), place.name.c_str(), 0) == 0;
+    const LinuxPath place(file, Folder::Links::refuse);
+    return !place.error() && unlink(place.c_str()) == 0;
 }
 
 Rc copyFile(const std::string& from, const std::string& to) {
@@ -33,7 +32,7 @@ Rc copyFile(const std::string& from, const std::string& to) {
     if (!to.empty()) (void)makeFolders(std::filesystem::path(to).parent_path(), made);
     if (!std::filesystem::exists(from, error) || to.empty())
         return failure(rc::notFound, "the file has no place on this computer");
-    const Descriptor source(openToCopy(from.c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor source(LinuxPath(from, Folder::Links::refuse).openToCopy(O_RDONLY));
     std::uint64_t size = 0;
     int failed = source.open() && source.size(size) ? 0 : errno;
     if (!failed) {

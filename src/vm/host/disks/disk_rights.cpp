@@ -18,6 +18,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/security/token.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/libvirt/connection.h"
@@ -53,10 +54,8 @@ std::optional<struct stat> linkOfOthers(const std::string& path) {
 }
 
 // What is there, whatever others put there in this moment: behind their links only what they may read.
-Descriptor lookAt(const std::string& file, const PlaceToChange& place) {
-    if (place.directory.open())
-        return Descriptor(
-            openat(place.directory.number(), place.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+Descriptor lookAt(const std::string& file, const LinuxPath& place) {
+    if (!place.error()) return Descriptor(place.open(O_PATH));
     const std::optional<struct stat> link = linkOfOthers(file);
     return link ? readBy(*link, file) : Descriptor();
 }
@@ -148,7 +147,7 @@ bool DiskRights::decidesAlone(uid_t user) const {
 }
 
 Rc DiskRights::checkLinks(const std::string& file) const {
-    if (placeToChange(file, LastName::followed).directory.open() || errno != EXDEV) return {};
+    if (LinuxPath(file, Folder::Links::trusted).error() != ERROR_UNTRUSTED_MOUNT_POINT) return {};
     const std::optional<struct stat> link = linkOfOthers(file);
     return link && readBy(*link, file).open()
                ? Rc()
@@ -197,10 +196,10 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
     std::string file = disk.file, format = disk.format;
     for (std::size_t i = 0; i < most && !file.empty(); ++i) {
         // Who can put another file in its place, or a link on the way, has a say, too.
-        const PlaceToChange place = placeToChange(file, LastName::followed);
+        const LinuxPath place(file, Folder::Links::trusted);
         std::error_code error;
-        const fs::path folder = fs::read_symlink(fs::path(place.path()).parent_path(), error);
-        if (error || ownFolderNear(place.path()) != folder) ofOthers_.insert(disk.target);
+        const fs::path folder = fs::read_symlink(fs::path(place.view()).parent_path(), error);
+        if (place.error() || error || ownFolderNear(place.c_str()) != folder) ofOthers_.insert(disk.target);
         const Descriptor found = lookAt(file, place);
         struct stat about {};
         if (!found.open() || fstat(found.number(), &about) < 0 || S_ISLNK(about.st_mode)) {
