@@ -62,7 +62,7 @@ public:
     std::atomic<bool> skipDiskMap = false;
 
     bool detected = false;
-    bool active = false;
+    std::atomic<bool> active = false;  // once the name is there, for who asks meanwhile
     std::u16string name;
     Rc message;
     DWORD error = 0;
