@@ -605,7 +605,9 @@ bool Client::compareNotes(const std::string& folder, std::vector<FoundNote>& fou
         const LeftToOwner left(around);
         noteClosed(around, seen, found);
     }
-    if (!onlyReads_) (void)server_->beginChanges(keys, believes ? NewStates::believed : NewStates::unknown);
+    if (!onlyReads_)
+        (void)server_->beginChanges(keys, believes ? NewStates::believed : NewStates::unknown,
+                                    isClosed ? seen.thisHome() : 0);
     return believes;
 }
 

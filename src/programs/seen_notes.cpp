@@ -110,6 +110,7 @@ std::vector<StoreFact> SeenNotes::doubts(const StoreFacts& known, const std::vec
         if (one.note) {
             StoreFact its = factOf(*one.note);
             const bool isStrange = one.isChanged && !wasClosed(known, one);
+            if (isStrange && one.unknownKey != 0) doubts.push_back(otherKey(one));
             if (isStrange || known.isEarlier(its.about, its.number)) {
                 its.number = goneBack;
                 doubts.push_back(std::move(its));
@@ -136,7 +137,12 @@ std::vector<StoreFact> SeenNotes::closed(const StoreFacts& known, const std::vec
 }
 
 bool SeenNotes::wasClosed(const StoreFacts& known, const FoundNote& found) const {
-    return has(known, factOf(closedNote, found)) || isAnew(known);
+    return has(known, factOf(closedNote, found)) || isAnew(known) ||
+           (found.isChanged && isOfOtherKey(known, found));
+}
+
+std::uint32_t SeenNotes::thisHome() {
+    return std::max<std::uint32_t>(ByteReader(saltForNewData().salt).u32(), 1);
 }
 
 // Not by the folder: who confirms the doubts about that forgets all else.

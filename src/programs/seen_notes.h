@@ -33,8 +33,10 @@ public:
     // what somebody else has changed. What isn't known of that yet.
     std::vector<StoreFact> closed(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     bool wasClosed(const StoreFacts& known, const FoundNote& found) const;
-    // Another home has a key of its own, and each puts its note in the place of the other's: a person was
-    // told so among the doubts, and it is none any more once he has confirmed them.
+    static std::uint32_t thisHome();  // for those that have the key
+    // Another home has a key of its own, and each puts its note in the place of the other's; or it has none,
+    // and changes what lies there. A person was told so among the doubts, and it is none any more once he has
+    // confirmed them.
     bool isOfOtherKey(const StoreFacts& known, const FoundNote& found) const;
     // A repair has begun to make the catalogue anew, and it is not known yet how it was left.
     StoreFact madeAnew() const;

@@ -118,6 +118,10 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
     if (const Rc rc = findFileSpaces(catalogue, served); rc.failed()) return rc;
     bool reads = false;
     if (const Rc rc = hasAtMost(catalogue.sql(), compare, reads); rc.failed()) return rc;
+    Rc rc;
+    const auto keyless = static_cast<std::uint32_t>(
+        catalogue.sql().value(rc, "SELECT value FROM facts WHERE name = 'keyless'").value_or(0));
+    if (rc.failed()) return rc;
     for (ServedFileSpace& one : served) {
         std::optional<SealedNote> note = openNote(one.info, one.place(), amongKeys(keys));
         bool isChanged = false;
@@ -128,14 +132,21 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
             isChanged = !isAsNoted;
         }
         const bool isClosed = !note && hasState(one.info);
-        const std::uint32_t unknownKey = note ? 0 : unknownKeyOf(one.info, amongKeys(keys));
+        const std::uint32_t unknownKey = isChanged ? keyless
+                                         : note    ? 0
+                                                   : unknownKeyOf(one.info, amongKeys(keys));
         found.push_back({one.id, std::move(one.node), std::move(one.name), std::move(note), isClosed,
                          isChanged, unknownKey});
     }
     return {};
 }
 
-Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewStates how) {
+Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewStates how,
+             std::uint32_t keyless) {
+    SqlDatabase& sql = catalogue.sql();
+    if (keyless != 0)
+        if (const Rc rc = sql.run("INSERT OR REPLACE INTO facts VALUES('keyless', ?)", keyless); rc.failed())
+            return rc;
     std::vector<ServedFileSpace> noted;
     const FindSealingKey find = amongKeys(keys);
     if (const Rc rc = findFileSpaces(catalogue, noted); rc.failed()) return rc;
@@ -144,9 +155,9 @@ Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewSta
         return !note || (how == NewStates::unknown && note->state == 0);
     });
     if (noted.empty()) return {};
-    SqlDatabase& sql = catalogue.sql();
     SqlTransaction transaction(sql);
     Rc rc = transaction.begun();
+    if (rc.ok() && how == NewStates::asTheyAre) rc = sql.run("DELETE FROM facts WHERE name = 'keyless'");
     for (ServedFileSpace& one : noted) {
         const std::vector<std::uint8_t> before = one.info;
         RowSum sum;

@@ -29,7 +29,9 @@ struct FoundNote {
     std::optional<SealedNote> note;  // that one of the keys opens: nobody else can have written it
     bool isClosed = false;           // there is one with a state, and none opens it
     bool isChanged = false;          // somebody without the key has changed something
-    std::uint32_t unknownKey = 0;    // of the note that is there, where none of the keys is its own
+    // Of the note that is there, where none of the keys is its own; where it isChanged, of who says that he
+    // did so without any.
+    std::uint32_t unknownKey = 0;
 };
 
 // Of all file spaces. Where there are more versions, their sum is compared alone.
@@ -42,7 +44,9 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
              std::vector<FoundNote>& found);
 
 // Believed: whatever somebody has changed, the next one reads all and counts from there.
+// `keyless`: who is about to change what he has no key for, until somebody who has it comes.
 enum class NewStates { unknown, believed, asTheyAre };
-Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewStates states);
+Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewStates states,
+             std::uint32_t keyless = 0);
 
 }  // namespace zar

@@ -119,6 +119,23 @@ TEST_F(SealedStates, countTheDifferencesOfFiles) {
     EXPECT_FALSE(isChanged()) << "a program that did not count them has written the state";
 }
 
+TEST_F(SealedStates, tellWhoSaysThatHeHasNoKey) {
+    constexpr std::uint32_t home = 7;
+    const auto changer = [&] {
+        std::vector<FoundNote> found;
+        EXPECT_EQ(findNotes(catalogue_, keys_, CompareStates::all, found), Rc());
+        return found.size() == 1 && found.front().isChanged ? found.front().unknownKey : home + 1;
+    };
+    put(NewStates::asTheyAre);
+    ASSERT_EQ(putStates(catalogue_, {}, NewStates::unknown, home), Rc());
+    ASSERT_EQ(client.store(fs, u"\\", u"c", "readable"), 0);
+    EXPECT_EQ(changer(), home);
+    put(NewStates::unknown);
+    put(NewStates::asTheyAre);
+    ASSERT_EQ(client.store(fs, u"\\", u"d", "somebody else's"), 0);
+    EXPECT_EQ(changer(), 0u) << "he is not taken for the first one";
+}
+
 TEST_F(SealedStates, areCarriedOnWhereThereIsMuch) {
     put(NewStates::asTheyAre);
     change("UPDATE facts SET value = 1000000 WHERE name = 'nextVersion'");

@@ -270,13 +270,13 @@ Rc StorageServer::findLostNote(const std::set<std::uint32_t>& fileSpaces, bool& 
     return rc;
 }
 
-Rc StorageServer::beginChanges(const std::vector<Secret>& keys, NewStates states) {
+Rc StorageServer::beginChanges(const std::vector<Secret>& keys, NewStates states, std::uint32_t keyless) {
     if (const Rc rc = state_->store.open(); rc.failed()) return rc;
     state_->store.shareChanges();
     const auto forget = [&] {
         CataloguePool::Lease catalogue;
         const Rc rc = state_->store.catalogues.borrow(catalogue);
-        return rc.ok() ? putStates(*catalogue, keys, states) : rc;
+        return rc.ok() ? putStates(*catalogue, keys, states, keyless) : rc;
     };
     Rc rc = forget();
     if (rc != rc::diskFull) return rc;

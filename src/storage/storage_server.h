@@ -91,7 +91,8 @@ public:
     Rc findLostNote(const std::set<std::uint32_t>& fileSpaces, bool& isLost);
     // Around all that a program changes here, and whoever has its keys can tell it from what others have
     // changed (sealed_states.h).
-    Rc beginChanges(const std::vector<Secret>& keys, NewStates states = NewStates::unknown);
+    Rc beginChanges(const std::vector<Secret>& keys, NewStates states = NewStates::unknown,
+                    std::uint32_t keyless = 0);
     Rc endChanges(const std::vector<Secret>& keys);
 
     // Makes a node. One that exists keeps its password: rc::alreadyExists when this is another one.

@@ -8,7 +8,8 @@
 //     3b4ce0ce93e61c64 seen 8 NAME             how far NAME in there had come
 //     3b4ce0ce93e61c64 sealed NAME             NAME in there had a sealed note
 //     3b4ce0ce93e61c64 unsealed NAME           ... and lost it to somebody
-//     3b4ce0ce93e61c64 key 5f03a2c1            ... who has put one with this other key in its place
+//     3b4ce0ce93e61c64 key 5f03a2c1            ... who has put one with this other key in its place; or the
+//                                              home that changes what lies there, and has none
 //     3b4ce0ce93e61c64 closed NAME             this home has changed NAME without the key of its note
 //     3b4ce0ce93e61c64 rescue 0f3a... ANNA-PC  ... and has put these programs beside them (recovery_client.h)
 //     3b4ce0ce93e61c64 changed NAME            somebody without the key has changed something there
