@@ -193,7 +193,9 @@ Rc AgentProgram::workFor(const AgentVisitor& who, const std::string& what, Agent
     keysBefore_ = std::exchange(keys_, std::make_unique<KeyRing>());
     const Present<KeyRing> keysPresent(*keys_);
     tellState(toUtf8(who.name) + " " + what);
-    current<GlobalRC>()->clearAllRC();
+    // Threads that stay, as those of the store, raise the program's.
+    const OwnGlobalRC codes({std::shared_ptr<void>(), current<GlobalRC>()});
+    globalRC()->clearAllRC();
     work(console);
     tellState("");
     return {};
@@ -463,7 +465,10 @@ int AgentProgram::listen() {
     AgentDoor door;
     door.facts = [this] { return AgentFacts{optComputerName(), psGetOsName(), server()}; };
     door.passwordOf = passwordOf;
-    AcceptorObj acceptor([&](CommObject& line) { serveVisitor(line, door, *this); });
+    AcceptorObj acceptor([&](CommObject& line) {
+        const OwnGlobalRC codes;
+        serveVisitor(line, door, *this);
+    });
     if (acceptor.acceptorInit(info).failed()) {
         console_.fail("Port " + std::to_string(info.port) +
                       " can't be used: another program has it. -httpport=N names another one.");

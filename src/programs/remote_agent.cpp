@@ -100,7 +100,7 @@ void showNode(AgentSession& agent) {
     // It asks the server when it first looks at its folders, and remembers the answer.
     if (const std::shared_ptr<SessionObject> owner = claimLine(agent.line(), options))
         (void)listRemoteFolder(agent.line(), "", [](const RemoteFile&) {});
-    else if (GlobalRC* const status = current<GlobalRC>())
+    else if (GlobalRC* const status = globalRC())
         status->clearAllRC();
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/text/words.h"
 #include "filespace/server_corr_table.h"
@@ -70,7 +69,7 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
 bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console) {
     // Documents that can't be read, for want of their key, say nothing of the files that came back.
-    GlobalRC* const status = current<GlobalRC>();
+    GlobalRC* const status = globalRC();
     const std::int32_t before = status ? status->getMax() : 0;
     std::vector<std::u16string> told;
     std::set<std::string> known;  // of each the newest backup says enough

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
@@ -88,7 +87,7 @@ Rc failOver(SessionObject& session, Rc failure) {
     if (!session.isSignedOn() || options->appType == ProgramType::admin) return {};
     (void)cuLogEvent(everybody, &session, 2108, server->name);
     (void)cuLogEvent(eventTo::server, &session, 14061, server->name, attr.primaryServerName);
-    if (GlobalRC* rc = current<GlobalRC>()) rc->clearAllRC();  // the work goes on
+    if (GlobalRC* rc = globalRC()) rc->clearAllRC();  // the work goes on
     return {};
 }
 

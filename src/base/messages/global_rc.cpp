@@ -1,9 +1,11 @@
 #include "base/messages/global_rc.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/current.h"
 #include "base/messages/message_repository.h"
+#include "base/threads/thread_data.h"
 #include "base/trace/trace.h"
 
 namespace zar {
@@ -96,8 +98,24 @@ void GlobalRC::clearAllRC() {
     overrideMaxRCs(0);
 }
 
+static constexpr ThreadKey<GlobalRC> threadCodes{ThreadSlot::codes};
+
+GlobalRC* globalRC() {
+    GlobalRC* const own = pkTSD_getSpecific(threadCodes);
+    return own ? own : current<GlobalRC>();
+}
+
+OwnGlobalRC::OwnGlobalRC(std::shared_ptr<GlobalRC> codes) {
+    if (pkTSD_getSpecificOwn(threadCodes)) before_ = pkTSD_shareSpecific(threadCodes);
+    pkTSD_setSpecific(threadCodes, std::move(codes));
+}
+
+OwnGlobalRC::~OwnGlobalRC() {
+    pkTSD_setSpecific(threadCodes, std::move(before_));
+}
+
 void raiseGlobalRC(MessageNumber message) {
-    if (GlobalRC* global = current<GlobalRC>()) global->set(message);
+    if (GlobalRC* const codes = globalRC()) codes->set(message);
 }
 
 }  // namespace zar

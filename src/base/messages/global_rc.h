@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 
 #include "base/messages/message_number.h"
@@ -32,7 +33,23 @@ private:
     std::int32_t rcMax_ = 0;
 };
 
-// Raises the return code of the running engine, when there is one.
+// The codes that the calling thread's work raises: its own, else those of the running engine. Null without any.
+GlobalRC* globalRC();
+
+// Gives them to the calling thread, and to those that it creates from now on, for as long as the object lives:
+// how work for one goes says nothing of the work for another.
+class OwnGlobalRC {
+public:
+    explicit OwnGlobalRC(std::shared_ptr<GlobalRC> codes = std::make_shared<GlobalRC>());
+    ~OwnGlobalRC();
+    OwnGlobalRC(const OwnGlobalRC&) = delete;
+    OwnGlobalRC& operator=(const OwnGlobalRC&) = delete;
+
+private:
+    std::shared_ptr<GlobalRC> before_;
+};
+
+// Raises them, when there are some.
 void raiseGlobalRC(MessageNumber message);
 
 // Raises it to 4, whatever it was that was left out.

@@ -18,6 +18,7 @@ namespace zar {
 enum class ThreadSlot : std::uint8_t {
     record = 0,  // the thread manager's own
     options = 1,
+    codes = 2,
     c2cAnchor = 11,
     vmName = 15,
 };

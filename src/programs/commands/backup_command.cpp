@@ -698,7 +698,7 @@ static Rc withDisks(Client& client, Console& console, const CommandLine& line,
     const bool hasRoot = std::ranges::any_of(
         operandsOf(line), [](const std::u16string& operand) { return typedPathOf(operand) == "/"; });
     // A disk without room has been told.
-    const GlobalRC* const told = current<GlobalRC>();
+    const GlobalRC* const told = globalRC();
     const bool hasEnded = failure.result() != rc::abortedByUser && !isCommFailure(failure.result()) &&
                           (!told || told->getMax() < 12);
     if (hasRoot && hasEnded && RunningAsAdministrator() && !line.options.has(u"FILELIST"))
@@ -748,7 +748,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
             const dsDate begun = dateGetCurrent();
             const Rc rc = runBackup(client, console, line, command);
             // Without room or a key nothing may have been stored, though the run came to its end.
-            const GlobalRC* const told = current<GlobalRC>();
+            const GlobalRC* const told = globalRC();
             const bool isStored = rc.ok() && (!told || told->getMax() < 8);
             if (isStored && isOfWholeFolders(line)) noteBackup(client.store(), operandsOf(line), begun);
             return rc;

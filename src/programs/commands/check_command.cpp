@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
@@ -40,7 +39,7 @@ namespace zar {
 namespace {
 
 void endWithAtLeast(std::int32_t status) {
-    if (auto* const highest = current<GlobalRC>(); highest && highest->getMax() < status)
+    if (auto* const highest = globalRC(); highest && highest->getMax() < status)
         highest->overrideMaxRCs(status);
 }
 

@@ -1,7 +1,6 @@
 // The commands there are, with their help.
 #include <algorithm>
 
-#include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -581,7 +580,7 @@ int carryOut(Client& client, Console& console, const CommandLine& line) {
 
 int concludeWith(Console& console, Rc rc) {
     console.conclude(rc);
-    const GlobalRC* global = current<GlobalRC>();
+    const GlobalRC* global = globalRC();
     const int highest = global ? global->getMax() : 0;
     if (rc.ok()) return highest;
     return highest == 0 ? 12 : std::max(highest, 8);

@@ -104,7 +104,7 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
     failure.note(controller.bacWaitTillComplete(false));
     // One that fails leaves the others alone: that is no failure of the whole.
     constexpr std::int32_t partly = 8;
-    GlobalRC* const global = current<GlobalRC>();
+    GlobalRC* const global = globalRC();
     if (failure.result() != rc::abortedByUser && global && global->getMax() > partly)
         global->overrideMaxRCs(partly);
     return failure.result();

@@ -163,7 +163,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (rc == Rc(abortReason::noMatch) ||
         rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
         constexpr std::int32_t missing = 8;
-        if (GlobalRC* const global = current<GlobalRC>()) global->overrideMaxRCs(missing);
+        if (GlobalRC* const global = globalRC()) global->overrideMaxRCs(missing);
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
     }

@@ -112,7 +112,7 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
     }
     // One that can't be looked into leaves the others alone: that is no failure of the whole.
     constexpr std::int32_t partly = 8;
-    GlobalRC* const global = current<GlobalRC>();
+    GlobalRC* const global = globalRC();
     if (rc != rc::abortedByUser && global && global->getMax() > partly) global->overrideMaxRCs(partly);
     return rc;
 }

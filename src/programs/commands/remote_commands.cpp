@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -64,7 +63,7 @@ std::optional<bool> typedSubdir() {
 
 // What went wrong there was told by the other machine; here only the exit status follows.
 Rc endAs(int exitStatus) {
-    GlobalRC* const status = current<GlobalRC>();
+    GlobalRC* const status = globalRC();
     if (status && status->getMax() < exitStatus) status->overrideMaxRCs(exitStatus);
     return {};
 }
