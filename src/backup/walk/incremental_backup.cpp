@@ -115,6 +115,7 @@ private:
     std::optional<std::uint64_t> stateInDoubt(const fileSpec_t& object, DirEntry& entry,
                                               const ServerObject& server);
     Rc settleDoubts();
+    bool wasApart(const Doubt& doubt);
 
     // --- What is known to have changed ---
     Rc visitChanged(fileSpec_t object, bool withAllBelow);
@@ -134,9 +135,10 @@ private:
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
     std::vector<Doubt> doubts_;
-    std::uint32_t keptShorter_ = 0;    // objects with another class, which keeps less
-    std::uint64_t sentWhole_ = 0;      // bytes of files that have changed, perhaps hardly
-    std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
+    std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
+    std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
+    std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
+    std::set<std::u16string> linked_;     // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -499,6 +501,13 @@ std::optional<std::uint64_t> IncrementalWalk::stateInDoubt(const fileSpec_t& obj
     return state;
 }
 
+// Several names of a file that were a file each: one of them may get the mark in its earlier version, or that
+// day would join them, too.
+bool IncrementalWalk::wasApart(const Doubt& doubt) {
+    const std::uint64_t mark = doubt.attrib.dep.hardLinksHash;
+    return (mark & markOfNames) && doubt.stored.dep.hardLinksHash == 0 && !namesKnown_.insert(mark).second;
+}
+
 // What holds the same makes no new version: others would be thrown out by a change of rights.
 Rc IncrementalWalk::settleDoubts() {
     if (doubts_.empty()) return {};
@@ -507,10 +516,14 @@ Rc IncrementalWalk::settleDoubts() {
     for (const Doubt& doubt : doubts) files.push_back({&doubt.spec, doubt.attrib.dep.changeMark});
     const Rc compared = keeper_.run([&] { return current<StoredContents>()->compare(ctx_.session, files); });
     if (compared.failed()) return compared;
+    for (const Doubt& doubt : doubts)
+        if (const std::uint64_t mark = doubt.stored.dep.hardLinksHash;
+            (mark & markOfNames) && mark == doubt.attrib.dep.hardLinksHash)
+            namesKnown_.insert(mark);
     Rc rc;
     for (std::size_t i = 0; rc.ok() && i < doubts.size(); ++i) {
         Doubt& doubt = doubts[i];
-        if (files[i].isSame) {
+        if (files[i].isSame && !wasApart(doubt)) {
             compared_->note(fmGetRealFullName(doubt.spec), doubt.state, doubt.insDate);
             if (!group_ && doubt.objId < lastImage_)
                 doubt.updates = Updates::yes;  // the image may hold another content
