@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "backup/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "vm/model/codes.h"
@@ -44,6 +45,7 @@ void BackupSummary::tellBegin(std::u16string_view protection, std::u16string_vie
 }
 
 void BackupSummary::tellEnd(Rc result, Rc noted) const {
+    if (result == rc::snapshotLater || result == rc::noMountPoint) return;
     SessionObject& session = *backup_.session;
     const SessionLock lock(session);
     const std::u16string node = session.attr.names.node(), signedOn = session.attr.names.authorizingNode();

@@ -19,7 +19,7 @@ public:
 
     // By what the guest is held still, and which of its applications.
     void tellBegin(std::u16string_view protection = u"n/a", std::u16string_view applications = u"n/a") const;
-    // `noted`: why it is less than was wanted.
+    // `noted`: why it is less than was wanted. One that is tried again has not ended.
     void tellEnd(Rc result, Rc noted = {}) const;
 
 private:

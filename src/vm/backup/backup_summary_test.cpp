@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "backup/codes.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
@@ -27,6 +28,7 @@ TEST(BackupSummary, tellsTheServerWhatItAskedFor) {
     vmBackupData_t backup(session, host);
     const BackupSummary summary(backup);
     summary.tellBegin();
+    for (const Rc rc : {rc::snapshotLater, rc::noMountPoint}) summary.tellEnd(rc);  // it is tried again
     summary.tellEnd(Rc(4379));
     EXPECT_EQ(session->close(), Rc());
     peer.server().waitUntilServed(1);

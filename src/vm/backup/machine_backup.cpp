@@ -84,10 +84,9 @@ public:
             if (rc.ok() && !isUnchanged) rc = backUp();
         }
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
-        const bool comesAgain = rc == rc::snapshotLater || rc == rc::noMountPoint;
         if (rc == rc::noMountPoint) (void)tell(VmMessageKind::warning, 1004, rc, backup_.vmName);
         if (rc == rc::abortedByUser) (void)task_.cancelVSphereTask();
-        if (!comesAgain) summary.tellEnd(rc, noted_);
+        summary.tellEnd(rc, noted_);
         if (request_.stats) *request_.stats = backup_.stats;
         if (request_.outcome)
             *request_.outcome = {rc, backup_.snapshot.ll(), sent_.capacity, sent_.bytes,
