@@ -165,9 +165,7 @@ void ObjectStore::shareChanges() {
 }
 
 bool ObjectStore::isLastToChange() {
-    if (lockChanges(turns_, LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY)) return true;
-    shareChanges();
-    return false;
+    return lockChanges(turns_, LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY);
 }
 
 void ObjectStore::leaveChanges() {

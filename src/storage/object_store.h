@@ -38,11 +38,11 @@ public:
     // somebody has it.
     Rc openAlone();
     void close();
-    // Until the store is closed: this process may change something. Waits for who is the last one.
+    // This process may change something, until one of the next two is called or the store is closed. Waits
+    // for who is the last one.
     void shareChanges();
-    // Whether no other process may. If so, none begins until shareChanges is called again.
+    // This one no longer may. Whether no other process does: none begins then until leaveChanges is called.
     bool isLastToChange();
-    // This one no longer may.
     void leaveChanges();
     // Others may fill the disk to its last byte: what then goes first is this, so that something can be
     // removed.

@@ -83,6 +83,21 @@ TEST_F(SealedStates, areUnknownWhileSomethingChanges) {
     EXPECT_TRUE(isChanged());
 }
 
+TEST_F(SealedStates, areWrittenByWhoeverEndsLast) {
+    StorageServer one(TestStorageServer::directory), other(TestStorageServer::directory);
+    for (StorageServer* const first : {&one, &other}) {
+        StorageServer& last = first == &one ? other : one;
+        for (StorageServer* const each : {first, &last}) ASSERT_EQ(each->beginChanges(keys_), Rc());
+        ASSERT_EQ(first->endChanges(keys_), Rc());
+        ASSERT_EQ(client.store(fs, u"\\", u"c", "by the last one"), 0);
+        EXPECT_FALSE(isChanged());
+        ASSERT_EQ(last.endChanges(keys_), Rc()) << "the first one still looks at what there is";
+        EXPECT_FALSE(isChanged());
+        ASSERT_EQ(client.store(fs, u"\\", u"d", "by nobody who has the key"), 0);
+        EXPECT_TRUE(isChanged());
+    }
+}
+
 TEST_F(SealedStates, countTheDifferencesOfFiles) {
     const auto storeChanges = [&](const char* content, ObjType type) {
         client.token.assign(32, 1);

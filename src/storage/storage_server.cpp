@@ -291,7 +291,7 @@ Rc StorageServer::endChanges(const std::vector<Secret>& keys) {
     CataloguePool::Lease catalogue;
     Rc rc = state_->store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = putStates(*catalogue, keys, NewStates::asTheyAre);
-    state_->store.shareChanges();
+    state_->store.leaveChanges();
     return rc;
 }
 
