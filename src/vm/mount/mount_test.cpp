@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include "base/crc32.h"
 #include "platform/files/directory_reader.h"
@@ -357,34 +360,31 @@ TEST(MountList, keepsWhatIsSeen) {
     EXPECT_EQ(machine.read("list.xml"), "<vmFileLevelRestoreData><DataSet>");
 }
 
+struct VolumesOfGuest : IvmFileLevelRestoreInterface {
+    explicit VolumesOfGuest(const char* status) : status(status) {}
+    std::string hostName() const override { return {}; }
+    Rc CheckISCSIServiceStatus(std::string&) override { return {}; }
+    Rc GetiSCSIInitiatorName(std::string&) override { return {}; }
+    Rc checkFolder(const std::string&) override { return {}; }
+    Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet&, vmFileLevelRestoreParameter&) override { return {}; }
+    Rc MountAllDisks(vmFileLevelRestoreDataSet& seen, const vmFileLevelRestoreParameter&) override {
+        for (const char* const place : {"/", "/srv"}) {
+            vmFileLevelRestoreVolumeData& volume = seen.Volumes.emplace_back();
+            volume.OriginalMountPoint = place;
+            volume.MountDir = seen.MountPoint + (seen.Volumes.size() == 1 ? "" : place);
+            volume.VolumeMountStatus = seen.Volumes.size() == 1 ? volumeStatus::mounted : status;
+        }
+        return {};
+    }
+    Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter&) override { return {}; }
+    Rc RemoveShares(const vmFileLevelRestoreDataSet&) override { return {}; }
+    Rc UnmountDisks(const vmFileLevelRestoreDataSet&) override { return {}; }
+    Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet&) override { return {}; }
+    const char* const status;
+};
+
 // Its folder is there, and empty.
 TEST(OffloadedVolumes, thatCanNotBeShownDoNotLookDeleted) {
-    struct Host : IvmFileLevelRestoreInterface {
-        explicit Host(const char* status) : status(status) {}
-        std::string hostName() const override { return {}; }
-        Rc CheckISCSIServiceStatus(std::string&) override { return {}; }
-        Rc GetiSCSIInitiatorName(std::string&) override { return {}; }
-        Rc checkFolder(const std::string&) override { return {}; }
-        Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet&, vmFileLevelRestoreParameter&) override {
-            return {};
-        }
-        Rc MountAllDisks(vmFileLevelRestoreDataSet& seen, const vmFileLevelRestoreParameter&) override {
-            for (const char* const place : {"/", "/srv"}) {
-                vmFileLevelRestoreVolumeData& volume = seen.Volumes.emplace_back();
-                volume.OriginalMountPoint = place;
-                volume.MountDir = seen.MountPoint + (seen.Volumes.size() == 1 ? "" : place);
-                volume.VolumeMountStatus = seen.Volumes.size() == 1 ? volumeStatus::mounted : status;
-            }
-            return {};
-        }
-        Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter&) override {
-            return {};
-        }
-        Rc RemoveShares(const vmFileLevelRestoreDataSet&) override { return {}; }
-        Rc UnmountDisks(const vmFileLevelRestoreDataSet&) override { return {}; }
-        Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet&) override { return {}; }
-        const char* const status;
-    };
     const TestMachine machine;
     machine.write("web/srv/file", "");
     machine.write("home/list", "");
@@ -396,13 +396,44 @@ TEST(OffloadedVolumes, thatCanNotBeShownDoNotLookDeleted) {
     for (const char* const status :
          {volumeStatus::failed, volumeStatus::mounted, volumeStatus::unsupported}) {
         const bool wasSeen = status == volumeStatus::unsupported;
-        OffloadedVolumes volumes(std::make_unique<Host>(status));
+        OffloadedVolumes volumes(std::make_unique<VolumesOfGuest>(status));
         ASSERT_EQ(volumes.vmVddkStartOffloadMount(entry, {}), Rc());
         EXPECT_EQ(volumes.missing().size(), wasSeen ? 1u : 0u) << status;
         EXPECT_EQ(readable(), !wasSeen) << status;
         EXPECT_EQ(volumes.vmVddkEndOffloadMount(), Rc());
         EXPECT_TRUE(readable()) << status;
     }
+    unsetenv("ZAR_HOME");
+}
+
+TEST(OffloadedVolumes, waitForWhoOnlyEndsWhatWasLeft) {
+    const TestMachine machine;
+    machine.write("home/list", "");
+    setenv("ZAR_HOME", machine.linuxPath("home").c_str(), 1);
+    vmEntry entry;
+    entry.krvNodeName = u"WEB";
+    entry.vmMountpointDirString = u"C:\\web";
+    psLockFile cleanUp;
+    ASSERT_EQ(cleanUp.open(u"C:\\web%lock"), Rc());
+    ASSERT_EQ(cleanUp.lock(psLockFile::Wait::no), Rc());
+    const auto opened = [] {
+        std::size_t count = 0;
+        std::error_code gone;
+        for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
+            count += std::filesystem::read_symlink(file, gone).filename().string().starts_with("web%");
+        return count;
+    };
+    ASSERT_EQ(opened(), 1u);
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        while (opened() < 2 && !isOver) std::this_thread::yield();
+        cleanUp.close();
+    });
+    OffloadedVolumes volumes(std::make_unique<VolumesOfGuest>(volumeStatus::mounted));
+    EXPECT_EQ(volumes.vmVddkStartOffloadMount(entry, {}), Rc()) << volumes.errorText();
+    isOver = true;
+    other.join();
+    EXPECT_EQ(volumes.vmVddkEndOffloadMount(), Rc());
     unsetenv("ZAR_HOME");
 }
 

@@ -56,13 +56,13 @@ void listVolumes(const vmFileLevelRestoreDataSet& seen, vmEntry& machine) {
 
 const std::string OffloadedVolumes::inUse = "Another command is just backing them up.";
 
-bool OffloadedVolumes::takeTurn(const std::string& mountPoint) {
+bool OffloadedVolumes::takeTurn(const std::string& mountPoint, psLockFile::Wait wait) {
     const std::u16string file = windowsPathOf(mountPoint) + u"%lock";  // no machine's folder is called so
     if (psFileCreateDir(file.substr(0, file.rfind(u'\\'))).failed()) return true;  // nothing is mounted then
     do {  // who ends takes the file away
         turn_.close();
         if (turn_.open(file).failed()) return true;
-        if (turn_.lock(psLockFile::Wait::no).failed()) return false;
+        if (turn_.lock(wait).failed()) return false;
     } while (!turn_.isAt(file));
     turnFile_ = file;
     return true;
@@ -78,7 +78,7 @@ void OffloadedVolumes::endLeft(const clientOptions& options) {
     const std::string ours = typedPathOf(vmWorkingFolder(options) + u"\\filelevel") + '/';
     for (const vmFileLevelRestoreDataSet& left : list.dataSets()) {
         OffloadedVolumes volumes;
-        if (left.MountPoint.starts_with(ours) && volumes.takeTurn(left.MountPoint))
+        if (left.MountPoint.starts_with(ours) && volumes.takeTurn(left.MountPoint, psLockFile::Wait::no))
             (void)volumes.run_.startCleanup(left);
     }
 }
@@ -87,7 +87,8 @@ Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::
     MountMemory seen(fileOfSeen());
     if (seen.error()) return TransWin32Err(seen.error());  // nobody could tell what is missing
     nlPrintf(12087, machine.vi.vmName.view());
-    isInUse_ = !takeTurn(typedPathOf(machine.vmMountpointDirString));
+    // Whoever only ends what a killed one has left there is soon done.
+    isInUse_ = !takeTurn(typedPathOf(machine.vmMountpointDirString), psLockFile::Wait::tenSeconds);
     if (isInUse_) return rc::alreadyExists;
     settings.push_back(toUtf16(asItIsNow) + std::u16string(machine.vi.uuid.view()));
     settings.insert(settings.end(), {u"-asker", toUtf16(std::to_string(GetCurrentProcessId()))});

@@ -59,7 +59,7 @@ private:
 
     void noteMissing(std::string_view machine, MountMemory& seen);
     // Of those who back up the files of one machine. False while somebody else has it.
-    bool takeTurn(const std::string& mountPoint);
+    bool takeTurn(const std::string& mountPoint, psLockFile::Wait wait);
     void endTurn();
 
     vmFileLevelRestore run_;
