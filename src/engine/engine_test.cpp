@@ -235,6 +235,7 @@ TEST(EngineDeathTest, endsTheProcessWhenAThreadDoesNot) {
     const std::string log = folder + "/error.log";
     EXPECT_EXIT(
         {
+            setenv("TMPDIR", folder.c_str(), 1);  // nobody else takes away what the engine leaves
             TestEngine engine{TestEngine::NotStarted()};
             engine.machine().write("home/zar.opt", "");
             engine.machine().machine().paths().mapDrive(u'L', fs::path(log).parent_path());
