@@ -170,8 +170,9 @@ public:
 
 private:
     std::int32_t inside(const std::string& command) const {
-        const int status = std::system(("cd / && env -i HOME='" + folder_.string() + "' WINEPREFIX='" +
-                                        folder_.string() + "' WINEDEBUG=-all " + command + " >/dev/null 2>&1")
+        const int status = std::system(("cd / && env -i HOME='" + folder_.string() + "' TMPDIR='" +
+                                        folder_.string() + "' WINEPREFIX='" + folder_.string() +
+                                        "' WINEDEBUG=-all " + command + " >/dev/null 2>&1")
                                            .c_str());
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
