@@ -73,12 +73,13 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const RunSnapshots& run
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     const bool isThere = differences && !differences->existing.empty();
     if (provider != SnapshotProvider::vss || isThere) return true;
-    const std::vector<std::string> places = linuxPathsOf(readPlaces(spec));
+    const std::u16string read = readPlaces(spec);
+    const std::vector<std::string> places = linuxPathsOf(read);
     SnapshotSet trial;
     trial.knows(run.programs);
     if (optGetCurrentOptions()->vssUseSystemProvider) trial.withoutHardware();
     if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
-    trial.without(obeysExcludes(spec) ? excludedPaths() : nullptr);
+    trial.without(unreadPaths(obeysExcludes(spec), read));
     return !places.empty() && trial.add(fmGetRealVolume(spec.fileSpec), places) == 0;
 }
 
@@ -264,7 +265,7 @@ bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& sessi
     own.mustHave = choice.isWish;
     if (own.provider == SnapshotProvider::none) return false;
     if (own.provider != filerProvider)
-        spec.extras.get<OpenDatabases>().without(obeysExcludes(spec) ? excludedPaths() : nullptr);
+        spec.extras.get<OpenDatabases>().without(unreadPaths(obeysExcludes(spec)));
 
     Rc reason;
     if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, run, spec, reason)) {

@@ -142,8 +142,9 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     } else {
         if (volume->value16) set->snapshots.keep(keptFor(volume->value16));
         if (options && options->systemProviderOnly) set->snapshots.withoutHardware();
-        set->snapshots.without(volume->obeysExcludes ? excludedPaths() : nullptr);
-        const DWORD error = set->snapshots.add(drive, linuxPathsOf(textOf(volume->auxName)));
+        const std::u16string places = textOf(volume->auxName);
+        set->snapshots.without(unreadPaths(volume->obeysExcludes != 0, places));
+        const DWORD error = set->snapshots.add(drive, linuxPathsOf(places));
         if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
         made->index = set->snapshots.volumes() - 1;
     }

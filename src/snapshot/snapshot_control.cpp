@@ -21,6 +21,7 @@
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/volumes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/client_options.h"
@@ -34,6 +35,7 @@ namespace {
 
 constexpr std::uint32_t setsOfVolumes = 0x2000;
 constexpr std::uint32_t defaultCacheSize = 1;  // percent
+constexpr std::u16string_view ofFolderAlone = u"\\*";
 
 struct ProviderRow {
     SnapshotProvider provider;
@@ -212,15 +214,32 @@ bool obeysExcludes(const baSpec& spec) {
            snapshotOptionsFor(*optGetCurrentOptions(), spec).preSnapshotCmd.empty();
 }
 
-std::function<bool(const std::string&)> excludedPaths() {
+std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16string_view places) {
+    struct Place {
+        std::string path;
+        bool isAlone;  // without the folders in it
+    };
+    std::vector<Place> read;
+    for (std::string& path : linuxPathsOf(places))
+        read.push_back({std::move(path), StrTok(places, u"\n")->ends_with(ofFolderAlone)});
+    if (std::ranges::none_of(read, &Place::isAlone)) read.clear();
+    if (!obeysExcludes && read.empty()) return nullptr;
+
     BindRules rules;
-    rules.statements = statementsOf(*optGetCurrentOptions());
-    return [rules = std::move(rules)](const std::string& path) {
-        const std::u16string name = pathMap().toWindows(path);
+    if (obeysExcludes) rules.statements = statementsOf(*optGetCurrentOptions());
+    return [obeysExcludes, rules = std::move(rules), read = std::move(read)](const std::string& path) {
         std::error_code error;
-        const auto statement = std::filesystem::is_directory(path, error)
-                                   ? pbStatementExcludingDir(rules, name)
-                                   : pbStatementExcluding(rules, name, OperationKind::backup);
+        const bool isFolder = std::filesystem::is_directory(path, error);
+        const auto isReached = [&](const Place& place) {
+            if (isBelow(place.path, path)) return true;
+            return isBelow(path, place.path) &&
+                   (!place.isAlone || (!isFolder && path.rfind('/') == place.path.size()));
+        };
+        if (!read.empty() && std::ranges::none_of(read, isReached)) return true;
+        if (!obeysExcludes) return false;
+        const std::u16string name = pathMap().toWindows(path);
+        const auto statement = isFolder ? pbStatementExcludingDir(rules, name)
+                                        : pbStatementExcluding(rules, name, OperationKind::backup);
         return statement.has_value();
     };
 }
@@ -237,7 +256,15 @@ std::u16string readPlaces(const baSpec& spec) {
     if (own && own->volumes.size() == 1 && !own->volumes.front().auxName.empty())
         return own->volumes.front().auxName;
     const auto* const request = spec.extras.find<ObjEnumRequest>();
-    if (!request) return readFolder(spec);
+    if (!request) {
+        using enum RequestType;
+        const bool isAlone = !spec.subdirs &&
+                             isOneOf(spec.opType, incremental, incrByDate, selective, archive) &&
+                             !(own && (own->requestor || isLocal(own->destination)));
+        std::u16string folder = readFolder(spec);
+        if (isAlone) folder.resize(folder.find_last_not_of(u'\\') + 1);
+        return isAlone ? folder.append(ofFolderAlone) : folder;
+    }
     const std::u16string drive = fmGetRealVolume(spec.fileSpec);
     std::u16string places;
     for (const objEnum& component : request->components)
@@ -252,7 +279,8 @@ std::u16string readPlaces(const baSpec& spec) {
 
 std::vector<std::string> linuxPathsOf(std::u16string_view places) {
     std::vector<std::string> paths;
-    while (const auto place = StrTok(places, u"\n")) {
+    while (auto place = StrTok(places, u"\n")) {
+        if (place->ends_with(ofFolderAlone)) place->remove_suffix(place->size() > 4 ? 2 : 1);  // "C:\" stays
         const LinuxPath path(*place);
         if (path.error()) return {};
         paths.emplace_back(path.view() == "/" ? "" : path.view());

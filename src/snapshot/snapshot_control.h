@@ -41,15 +41,17 @@ Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provi
 // Names the volume that is mounted at the path, if the path is a mount point.
 Rc psHandleMountPoint(std::u16string_view path, krvSnapVolumeList_t& node);
 
-// Whether the request reads nothing that the options leave out; and which Linux paths those are. Databases
-// there need not be kept still.
+// Whether the request reads nothing that the options leave out.
 bool obeysExcludes(const baSpec& spec);
-std::function<bool(const std::string& path)> excludedPaths();
+// Linux paths that nobody will read: of what the options leave out, and of folders that readPlaces() does not
+// enter. Databases there need not be kept still. Null: there are none.
+std::function<bool(const std::string& path)> unreadPaths(bool obeysExcludes, std::u16string_view places = {});
 
 // "C:\docs" when that is all that the request reads.
 std::u16string readFolder(const baSpec& spec);
 
-// All that it reads of its drive, a folder or file a line: components lie here and there.
+// All that it reads of its drive, a folder or file a line: components lie here and there. "C:\docs\*" is that
+// folder without those in it.
 std::u16string readPlaces(const baSpec& spec);
 // Their Linux paths. None when one of them has none.
 std::vector<std::string> linuxPathsOf(std::u16string_view places);
