@@ -139,7 +139,9 @@ std::vector<ListedVolume> BuildSnapListForFileList(FileList& list) {
     while (const auto entry = list.next()) {
         const std::u16string folder = entry->path.substr(0, entry->path.rfind(u'\\'));
         fileSpec_t object;
-        if (entry->rc.failed() || folder == last || parseBackOperand(entry->path, object).failed()) continue;
+        if (entry->rc.failed() || folder == last) continue;
+        const fileSpec_t* const known = volumes.empty() ? nullptr : &volumes.back().top;
+        if (parseNextOperand(entry->path, known, object).failed()) continue;
         last = folder;
         auto volume = std::ranges::find(volumes, object.fs, [](const auto& one) { return one.top.fs; });
         if (volume == volumes.end()) {

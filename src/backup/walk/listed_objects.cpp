@@ -58,11 +58,12 @@ Rc ListedObjects::next() {
     object_.reset();
     while (const auto entry = list_.next()) {
         fileSpec_t spec;
-        const Rc rc = entry->rc.ok() ? parseBackOperand(entry->path, spec) : entry->rc;
+        const Rc rc =
+            entry->rc.ok() ? parseNextOperand(entry->path, last_ ? &*last_ : nullptr, spec) : entry->rc;
         if (rc.ok()) {
             spec.fileListEntry = true;
             if (!hasOthers_) (isFolder(entry->path) ? hasFolders_ : hasOthers_) = true;
-            object_ = std::move(spec);
+            last_ = object_ = std::move(spec);
             return {};
         }
         if (const Rc told = fail(fmNewFileSpec(u"", u"", entry->text), rc); told.failed()) return told;

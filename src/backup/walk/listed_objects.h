@@ -52,7 +52,7 @@ public:
 private:
     baProducerCtx& ctx_;
     FileList& list_;
-    std::optional<fileSpec_t> object_;
+    std::optional<fileSpec_t> object_, last_;
     std::uint32_t failed_ = 0;
     bool hasFolders_ = false, hasOthers_ = false;
 };

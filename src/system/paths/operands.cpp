@@ -135,7 +135,14 @@ bool isEfiSystemPartition(const fileSpec_t& spec, std::u16string_view operand) {
            spec.fs.view().starts_with(u"\\\\?\\GLOBALROOT" + partition);
 }
 
-Rc askFileSystem(fileSpec_t& spec) {
+Rc askFileSystem(fileSpec_t& spec, const fileSpec_t* last) {
+    constexpr std::uint32_t unknown = 65535;
+    if (last && last->fs == spec.fs && last->space->fsBasicType != unknown) {
+        FileSpaceFacts& space = spec.space.edit();
+        space.fsBasicType = last->space->fsBasicType;
+        space.bIsFSCaseSensitive = last->space->bIsFSCaseSensitive;
+        return rc::success;
+    }
     fsStatInfo_t info;
     const Rc rc = fioStatFS(spec, info);
     FileSpaceFacts& space = spec.space.edit();
@@ -165,9 +172,8 @@ Rc refuseLongDestination(std::u16string_view path, std::u16string_view name) {
     return rc::pathTooLong;
 }
 
-}  // namespace
-
-Rc parseBackOperand(std::u16string_view operand, fileSpec_t& spec, OperandParsing parsing) {
+Rc parseOperand(std::u16string_view operand, fileSpec_t& spec, OperandParsing parsing,
+                const fileSpec_t* last) {
     spec = {};
     std::u16string path(operand);
     if (isRelative(path)) {
@@ -194,7 +200,17 @@ Rc parseBackOperand(std::u16string_view operand, fileSpec_t& spec, OperandParsin
     }
     if (parsing == OperandParsing::lite) return rc::success;
     if (!testFlag(TEST_CASESENSITIVE)) spellAsOnDisk(spec);
-    return askFileSystem(spec);
+    return askFileSystem(spec, last);
+}
+
+}  // namespace
+
+Rc parseBackOperand(std::u16string_view operand, fileSpec_t& spec, OperandParsing parsing) {
+    return parseOperand(operand, spec, parsing, nullptr);
+}
+
+Rc parseNextOperand(std::u16string_view operand, const fileSpec_t* last, fileSpec_t& spec) {
+    return parseOperand(operand, spec, OperandParsing::full, last);
 }
 
 Rc parseRestOperand(std::u16string_view operand, KnownFileSpaces& server, fileSpec_t& spec) {

@@ -24,6 +24,8 @@ enum class OperandParsing : bool {
 };
 Rc parseBackOperand(std::u16string_view operand, fileSpec_t& spec,
                     OperandParsing parsing = OperandParsing::full);
+// One of many. `last` is the record of another one, or null: their file system is asked only once.
+Rc parseNextOperand(std::u16string_view operand, const fileSpec_t* last, fileSpec_t& spec);
 
 // Also "{file space}\path", SYSTEMSTATE and SYSTEMOBJECT. A file space that the server
 // does not have leaves fsID 0.

@@ -52,6 +52,14 @@ TEST(Operands, nameWhatIsBackedUp) {
     EXPECT_EQ(parseBackOperand(u"C:\\work\\", spec), rc::success);
     EXPECT_EQ(spec.space->fsBasicType, 27u);
     EXPECT_EQ(spec.driveLetter, u'C');
+    constexpr std::uint32_t fat = 20;
+    spec.space.edit().fsBasicType = fat;  // which nobody would answer
+    fileSpec_t next;
+    EXPECT_EQ(parseNextOperand(u"C:\\work\\a", &spec, next), rc::success);
+    EXPECT_EQ(next.space->fsBasicType, fat);
+    spec.fs = u"\\\\pc1\\d$";
+    EXPECT_EQ(parseNextOperand(u"C:\\work\\a", &spec, next), rc::success);
+    EXPECT_EQ(next.space->fsBasicType, 27u);
     std::filesystem::current_path(before);
 }
 
