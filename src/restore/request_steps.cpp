@@ -13,10 +13,12 @@
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/people.h"
+#include "reduction/sealing/sealed_note.h"
 #include "restore/choosing/list_building.h"
 #include "restore/choosing/named_databases.h"
 #include "restore/choosing/selection.h"
 #include "restore/codes.h"
+#include "restore/receiving/decryption_key.h"
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
 #include "system/machine/machine_names.h"
@@ -85,6 +87,18 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     spec.databaseLogs = restObj.shared.databaseLogs;
 }
 
+// Where nothing comes enciphered, nobody else asks for a key, and only the note tells that it was never to be.
+void askForNote(restoreObj& restObj, const restoreSpec& spec) {
+    restObj.notifyInfo.source = {u"C:", u"\\velk.sys", u"\\note"};  // as what backups write down themselves
+    DecryptionKeys keys(restObj);
+    for (const ServerCorrEntryPtr& one : spec.corrTable->ctGetItems())
+        if (one->fsID == spec.srcFileSpec.fsID)
+            (void)openNote(one->fsInfo, {spec.nodeName, one->fsName},
+                           [&](const SealHeader& header, SealingKey& key) {
+                               return keys.find(header, {}, key);
+                           });
+}
+
 Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
     if (!spec.corrTable) {
         if (!restObj.fileSpaces) {
@@ -96,7 +110,9 @@ Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
     }
     restObj.shared.globalData->readable.expect(spec, restObj.sessP->attr.names.node(),
                                                restObj.shared.keyRing);
-    return fsPrepareFilespaceForRestore(*spec.corrTable, spec.srcFileSpec, &spec.fsNameCopy);
+    const Rc rc = fsPrepareFilespaceForRestore(*spec.corrTable, spec.srcFileSpec, &spec.fsNameCopy);
+    if (rc.ok() && spec.needsNote) askForNote(restObj, spec);
+    return rc;
 }
 
 }  // namespace

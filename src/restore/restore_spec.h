@@ -85,6 +85,7 @@ struct restoreSpec {
     bool inactive = false;                             // inactive versions, too
     bool restoreIfNewer = false;                       // leaves newer local files alone
     bool pick = false;                                 // a person chooses among the answers
+    bool needsNote = false;                            // asks for its key, see receiving/readable_files.h
     bool notifyAtStart = true;                         // a delete asks before it begins
     bool noQryRestore = false;                         // the server works through the request by itself
     std::uint8_t processLAN = 0;                       // of such a restore

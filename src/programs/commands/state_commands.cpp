@@ -175,6 +175,7 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
     if (const Rc rc = controller.init(run); rc.failed()) return rc;
     auto request = std::make_shared<restoreSpec>();
     Rc rc = restore.request(folder, *request);
+    request->needsNote = mayBeStrangers && !folder;
     if (rc.ok()) rc = controller.addRequest(request, LastOfUnit::yes);
     FirstFailure failure;
     failure.note(rc);
