@@ -87,16 +87,15 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     spec.databaseLogs = restObj.shared.databaseLogs;
 }
 
-// Where nothing comes enciphered, nobody else asks for a key, and only the note tells that it was never to be.
+// Where nothing comes enciphered, nobody else asks for the key of the note, which tells that it should not.
 void askForNote(restoreObj& restObj, const restoreSpec& spec) {
     restObj.notifyInfo.source = {u"C:", u"\\velk.sys", u"\\note"};  // as what backups write down themselves
     DecryptionKeys keys(restObj);
     for (const ServerCorrEntryPtr& one : spec.corrTable->ctGetItems())
         if (one->fsID == spec.srcFileSpec.fsID)
-            (void)openNote(one->fsInfo, {spec.nodeName, one->fsName},
-                           [&](const SealHeader& header, SealingKey& key) {
-                               return keys.find(header, {}, key);
-                           });
+            (void)openNote(
+                one->fsInfo, {spec.nodeName, one->fsName},
+                [&](const SealHeader& header, SealingKey& key) { return keys.find(header, {}, key); });
 }
 
 Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
