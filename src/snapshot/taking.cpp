@@ -101,7 +101,7 @@ bool hasCommand(const SnapControlPtr& record) {
 
 // Why there is no set of snapshots. One that only lacks its provider is tried all the same.
 Rc tellUnprepared(const SnapshotRequest& own, Rc why) {
-    const std::u16string_view name = own.volumes.empty() ? u"" : own.volumes.front().volumeName;
+    const std::u16string name = own.volumes.empty() ? u"" : own.volumes.front().volumeName;
     (void)errorLogWrite(nlMsgTextW(1327, name, why));
     if (why == rc::providerNotReady) {
         (void)errorLogWrite(nlMsgTextW(1408));
