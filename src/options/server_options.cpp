@@ -99,14 +99,16 @@ bool actsHere(OptionId id) {
     return std::ranges::find(acting, id) != std::end(acting);
 }
 
-// Whoever has prepared a disk would have backups on it that end well, and hold nothing.
-bool leavesOut(const OptionRow& name, const clientOptions& options) {
-    if (options.commMethod != CommMethod::tsMem) return false;  // a server has its own folder left out
+// Whoever has prepared a disk would have backups on it that end well, and hold nothing, or what their owner
+// keeps to himself. INCLUDE also names classes: it counts for what this machine does not leave out.
+bool choosesWhat(const OptionRow& name) {
     using enum OptionId;
     constexpr OptionId onlyHow[] = {excludeCompression, excludeDedup, excludeEncryption, excludeSubfile};
     if (std::ranges::find(onlyHow, name.id) != std::end(onlyHow)) return false;
-    return name.name.starts_with(u"EXCLUDE") || name.name.starts_with(u"DOMAIN") || name.id == subdir ||
-           name.id == vmList;
+    constexpr OptionId choosing[] = {
+        subdir, archSymlinkAsFile, includeAttributeSymlink, vmList, includeVmDisk, vmEnableTemplateBackups};
+    return name.name.starts_with(u"EXCLUDE") || name.name.starts_with(u"DOMAIN") ||
+           std::ranges::find(choosing, name.id) != std::end(choosing);
 }
 
 Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
@@ -158,7 +160,8 @@ Rc setFromServer(OptionInput& input, const OptionRow& name, const ServerOption& 
                  std::uint16_t source) {
     const OptionsFrom anywhere(input, optionFrom::anywhere);
     const bool before = std::exchange(input.anyProgram, true);
-    const Rc rc = (source & unprovenServer) && (actsHere(item.id) || leavesOut(name, input.options))
+    const bool isDisk = input.options.commMethod == CommMethod::tsMem;  // a server has its own folder left out
+    const Rc rc = (source & unprovenServer) && (actsHere(item.id) || (isDisk && choosesWhat(name)))
                       ? rc::serverOptionRefused
                       : optProcessOptionLine(input, name, item.value, 0, mode, source);
     input.anyProgram = before;

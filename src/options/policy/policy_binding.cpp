@@ -8,6 +8,7 @@
 #include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/server_options.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "platform/files/files.h"
@@ -125,6 +126,16 @@ bool isLeftOutByItself(const BindRules& rules, Statements::const_iterator from, 
     });
 }
 
+// Disks go from hand to hand: none asks for what the owner of the files leaves out.
+bool isLeftOutHere(const BindRules& rules, Statements::const_iterator from, const MatchName& name,
+                   OperationKind kind) {
+    const auto own = std::find_if(from, rules.files.end(), [&](const BoundStatement& statement) {
+        const ieEntry& entry = *statement.entry;
+        return !mxIsOfServer(entry) && decides(entry, kind) && mxMatch(entry.pattern, name);
+    });
+    return own != rules.files.end() && own->entry->mode == IeMode::exclude;
+}
+
 Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind kind, std::uint16_t type,
                    std::uint32_t systemObject, Excludes excludes) {
     if (objectType::isForeignLink(type) && kind <= OperationKind::backup)
@@ -144,6 +155,7 @@ Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind 
         Binding binding = byStatement(*statement);
         if (entry.mode == IeMode::include) {
             if (mxIsOfServer(entry) && isLeftOutByItself(rules, statement + 1, name, kind)) continue;
+            if (entry.sourceBits & unprovenServer && isLeftOutHere(rules, statement + 1, name, kind)) continue;
             return binding;
         }
         const bool fromOutside = (type & objectType::vmFileSystem) == objectType::vmFileSystem &&

@@ -349,8 +349,9 @@ TEST_F(ServerOptions, respectWhatThisMachineHasSet) {
     EXPECT_EQ(own_.txnByteLimit, 2147483648u);
 }
 
-// Whoever has prepared a disk could have a machine of his run here, or take the place of another one.
-TEST_F(ServerOptions, ofStrangersActOnNoMachine) {
+// Whoever has prepared a disk could have a machine of his run here, or take the place of another one, or
+// have more in the backups than their owner wants.
+TEST_F(ServerOptions, ofStrangersNeitherActNorChoose) {
     own_.commMethod = CommMethod::tsMem;
     struct {
         OptionId id;
@@ -358,11 +359,32 @@ TEST_F(ServerOptions, ofStrangersActOnNoMachine) {
     } const cases[] = {{OptionId::vmAutoStartVm, u"yes"},
                        {OptionId::vmRestoreType, u"instantrestore"},
                        {OptionId::vmName, u"mail"},
-                       {OptionId::vmList, u"none"}};
+                       {OptionId::vmList, u"none"},
+                       {OptionId::vmEnableTemplateBackups, u"yes"},
+                       {OptionId::includeVmDisk, u"mail \"Hard disk 1\""},
+                       {OptionId::archSymlinkAsFile, u"yes"},
+                       {OptionId::includeAttributeSymlink, u"C:\\*"}};
     for (const auto& c : cases) {
         EXPECT_EQ(apply(c.id, c.value, true, ServerCommands::refused), rc::serverOptionRefused)
             << toUtf8(c.value);
         EXPECT_EQ(apply(c.id, c.value, true), rc::success) << toUtf8(c.value);
+    }
+}
+
+TEST_F(ServerOptions, ofStrangersBringNothingThatIsLeftOut) {
+    setOptions({u"EXCLUDE C:\\a\\*", u"INCLUDE C:\\a\\but"});
+    EXPECT_EQ(policy_.setActive(received(standardSet()), {}), rc::success);
+    const std::vector<ServerOption> items{{OptionId::inclExcl, true, u"INCLUDE C:\\...\\* BIG"}};
+    for (const ServerCommands commands : {ServerCommands::refused, ServerCommands::taken}) {
+        EXPECT_EQ(options_->change([&](clientOptions& options) {
+            optApplyServerOptions(options, items, commands);
+            return rc::success;
+        }),
+                  rc::success);
+        const bool isProven = commands == ServerCommands::taken;
+        EXPECT_EQ(bind(u"C:\\a\\id"), isProven ? "included BIG 30" : "excluded DEFAULT 10");
+        EXPECT_EQ(bind(u"C:\\a\\but"), "included BIG 30");
+        EXPECT_EQ(bind(u"C:\\b\\c"), "included BIG 30");
     }
 }
 
