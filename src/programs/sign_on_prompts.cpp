@@ -72,7 +72,7 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
     const std::string node = withoutControls(toUtf8(registration.node));  // strangers may choose it
-    if (registration.hasKnownIt && registers != Registers::always) {
+    if (registration.hasKnownIt) {
         console_.fail(
             "What answers there does not know " + node +
             ", which the server did before: somebody else may answer in its place. Ask whoever runs "
