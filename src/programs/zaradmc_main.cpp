@@ -16,6 +16,7 @@
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
+#include "localdb/codes.h"
 #include "options/files/chosen_store.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -77,7 +78,9 @@ public:
         server_.emplace(folder, std::move(settings));
         if (file != copiedSettingsOf(folder)) server_->followSettings(file);  // the server overwrites that
         const Rc rc = server_->listenInProcess();
-        return rc.ok() ? rc : fail(failureText(rc, shown_, Issue::logged));
+        if (rc.ok()) return rc;
+        return fail(rc == rc::dbCorrupt ? damagedCatalogueText(shown_)
+                                        : failureText(rc, shown_, Issue::logged));
     }
     ~OwnServer() {
         if (!server_) return;
