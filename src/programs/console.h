@@ -50,7 +50,7 @@ public:
     void noteStore(std::string folder);
     // After a failure that may come from there: whether the disk is gone. That is said once.
     bool isStoreLost(Rc rc);
-    // Another command follows in this process.
+    // What follows is told as if nothing had failed: another command in this process, say.
     void beginAnew();
     // Replaces the progress line. Nothing when the output is no terminal.
     virtual void progress(std::string_view text);

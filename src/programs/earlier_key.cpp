@@ -6,6 +6,7 @@
 #include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "base/files/private_files.h"
+#include "base/messages/global_rc.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
@@ -84,8 +85,9 @@ std::u16string findEncryptedDatabase(SessionObject& session) {
     return its == found.end() ? std::u16string() : its->token;
 }
 
-// To be read it needs the key, which is asked for and known from then on.
+// To be read it needs the key, which is asked for and known from then on. Without it no backup has failed.
 Rc read(const std::shared_ptr<SessionObject>& session, Console& console, const fileSpec_t& file) {
+    const OwnGlobalRC codes;
     std::u16string folder;
     if (const Rc rc = psGetDefaultVssStagingPath(folder); rc.failed()) return rc;
     folder += u"\\key";
@@ -157,16 +159,21 @@ Rc askForEarlierKey(Client& client, const std::shared_ptr<SessionObject>& sessio
         if (!askForKeyOfOthers(client, *session, console)) return {};
     } else {
         console.say(std::string("There are encrypted backups already. ") + goodForNew);
-        if (earlier)
+        if (earlier) {
             (void)read(session, console, earlier->spec);
-        else if (KeyOutput output(console, "the databases");
-                 VssRestore(session, &output).vssReadPlaces(database).ok())
-            return {};
+        } else {
+            const OwnGlobalRC codes;
+            KeyOutput output(console, "the databases");
+            if (VssRestore(session, &output).vssReadPlaces(database).ok()) return {};
+        }
     }
     if (hasKey(*session, *options)) return {};
     const std::optional<std::string> answer = console.ask(
         "Take another key for new backups? Who restores needs both then, each for its own. (yes, no)");
-    if (answer && answer->starts_with('y')) return {};
+    if (answer && answer->starts_with('y')) {
+        console.beginAnew();
+        return {};
+    }
     console.fail("Nothing was backed up: it needs the key of the backups that there are.");
     return rc::encryptionKeyMissing;
 }
