@@ -36,16 +36,19 @@ Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& foun
 }
 
 // Of numbers, names, owners and attributes of all that exists. It is found as restores find it
-// (object_query.cpp): what these don't see is not there. Members of groups come and go with these. Files of a
-// drive are none, whatever somebody has written there.
+// (object_query.cpp), also where rows have what no program writes: what these don't see is not there.
+// Members of groups come and go with these. Files and folders of a drive are none, whatever is written there.
 Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
     SqlRows rows = sql.query(
         "SELECT summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) FROM directories d "
         "CROSS JOIN versions v ON v.directory = d.id AND v.shortName >= x'' "
-        "WHERE d.fileSpace = ? AND d.repository = ? AND d.path >= x'' AND v.ended IS NULL "
-        "AND (v.flags & ? = 0 OR (v.type = ? AND ?))",
-        fileSpace.id, Repository::backup, StoredVersion::isLeader | StoredVersion::isMember, ObjType::file,
-        fileSpace.isDrive());
+        "WHERE d.fileSpace = ? AND d.repository = ? AND d.path >= x'' "
+        "AND ifnull(CAST(v.ended AS INTEGER), 0) = 0 "
+        "AND (v.flags & ? = 0 OR (? AND v.type & 255 IN (?, ?, ?) AND (v.flags & ? = 0 OR NOT EXISTS "
+        "(SELECT 1 FROM members m WHERE m.member = v.id AND m.type <> ?))))",
+        fileSpace.id, Repository::backup, StoredVersion::isLeader | StoredVersion::isMember,
+        fileSpace.isDrive(), ObjType::file, ObjType::directory, ObjType::wildcard, StoredVersion::isMember,
+        groupType::delta);
     while (rows.next()) sum.add(RowSum(rows.bytes(0)));
     return rows.result();
 }
@@ -56,10 +59,11 @@ Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
 Rc readDeltas(SqlDatabase& sql, const ServedFileSpace& fileSpace, std::optional<RowSum>& sum) {
     if (!fileSpace.isDrive()) return {};
     SqlRows rows = sql.query(
-        "SELECT CASE WHEN v.ended IS NULL AND v.shortName >= x'' AND d.path >= x'' "
+        "SELECT CASE WHEN ifnull(CAST(v.ended AS INTEGER), 0) = 0 AND v.shortName >= x'' AND d.path >= x'' "
+        "AND NOT EXISTS (SELECT 1 FROM members o WHERE o.member = v.id AND o.type <> ?1) "
         "THEN summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) ELSE x'' END "
         "FROM members m CROSS JOIN versions v ON v.id = m.member CROSS JOIN directories d ON d.id = "
-        "v.directory WHERE m.type & 255 = ? AND d.fileSpace = ? AND d.repository = ?",
+        "v.directory WHERE m.type & 255 = ?1 AND d.fileSpace = ?2 AND d.repository = ?3",
         groupType::delta, fileSpace.id, Repository::backup);
     while (rows.next()) {
         if (!sum) sum.emplace();

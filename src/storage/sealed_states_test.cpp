@@ -53,12 +53,24 @@ TEST_F(SealedStates, tellWhatSomebodyElseHasChanged) {
         {"an older one is there again, as if it belonged to a group",
          "UPDATE versions SET ended = NULL, flags = flags | 2 WHERE ended IS NOT NULL",
          "UPDATE versions SET ended = 1, flags = flags & ~2 WHERE flags & 2"},
+        {"an older one is there again, as it has ended at no time",
+         "UPDATE versions SET ended = '' WHERE ended IS NOT NULL",
+         "UPDATE versions SET ended = 1 WHERE ended IS NOT NULL"},
+        {"restores take a file for a part of a group",
+         "UPDATE versions SET flags = flags | 2 WHERE shortName = x'62'",
+         "UPDATE versions SET flags = flags & ~2 WHERE shortName = x'62'"},
+        {"a folder has come, as if it belonged to one",
+         "INSERT INTO versions(id, directory, name, type, mgmtClass, copyGroup, inserted, start, length, "
+         "crc, flags, owner, info) SELECT 900, directory, 'c', 2, 1, 1, 1, 0, 0, 0, 2, x'', x'' "
+         "FROM versions LIMIT 1",
+         "DELETE FROM versions WHERE id = 900"},
         {"it is somebody else's", "UPDATE versions SET owner = x'01' WHERE shortName = x'62'",
          "UPDATE versions SET owner = x'' WHERE shortName = x'62'"},
         {"restores don't find its folder", "UPDATE directories SET path = CAST(path AS TEXT)",
          "UPDATE directories SET path = CAST(path AS BLOB)"},
     };
     change("UPDATE versions SET owner = x''");
+    change("INSERT INTO members SELECT 1, id, 2 FROM versions WHERE shortName = x'62'");  // without the flag
     EXPECT_FALSE(isChanged()) << "nothing is known yet";
     put(NewStates::asTheyAre);
     EXPECT_FALSE(isChanged());

@@ -175,6 +175,9 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     isAnew |= seen.isAnew(known);
     if (isAnew && (quick || isStopped)) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
     check.isEarlier = !seen.doubts(known, check.notes).empty();
+    check.isUnknown = !isAnew && std::ranges::any_of(check.notes, [](const FoundNote& one) {
+        return one.note && one.note->state == 0;
+    });
     const auto believeNewCatalogue = [&] {
         if (check.isEarlier) nlPrintf(24579);
         believeCatalogue(server, seen);
@@ -213,6 +216,11 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         nlPrintf(24575, folder, seen.confirmation(homeDirectory()));
     } else if (isOwnDoing) {
         nlPrintf(24538, folder);
+    } else if (check.isUnknown && wantedDetail() != Detail::quiet) {
+        console.say(
+            "Whether somebody without the key has changed these backups can't be told now: the last one was "
+            "cut off, is still running, or came through a server. It can after the next one into this "
+            "folder.");
     }
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");

@@ -456,7 +456,8 @@ std::string describe(const DamagedObject& object, bool withNode, const char* wha
 std::string describe(const StoreCheck& result) {
     const std::string what = formatNarrow("%llu versions, %s", result.versions, amountOf(result.bytes));
     if (result.damages != 0) return formatNarrow("%s: %llu damaged.", what, result.damages);
-    if (result.unopened != 0 || result.readable != 0 || result.isEarlier || result.isChanged())
+    if (result.unopened != 0 || result.readable != 0 || result.isEarlier || result.isUnknown ||
+        result.isChanged())
         return what + ": nothing is damaged.";
     return what + (result.quick ? ": everything is there." : ": everything is as it was stored.");
 }

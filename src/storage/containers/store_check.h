@@ -45,6 +45,7 @@ struct StoreCheck {
     std::vector<FoundNote> notes{};
     bool isNoteLost = false;
     bool isEarlier = false;  // than somebody has seen it, as he can say
+    bool isUnknown = false;  // how it was left: somebody may have changed anything
     // By somebody without these keys.
     bool isChanged() const { return isNoteLost || std::ranges::any_of(notes, &FoundNote::isChanged); }
 };
