@@ -36,14 +36,16 @@ Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& foun
 }
 
 // Of numbers, names, owners and attributes of all that exists. It is found as restores find it
-// (object_query.cpp), also where rows have what no program writes: what these don't see is not there.
-// Members of groups come and go with these. Files and folders of a drive are none, whatever is written there.
+// (object_query.cpp), also where rows have what no program writes, as an end that is still to come: what these
+// don't see is not there. Members of groups come and go with these. Files and folders of a drive are none,
+// whatever is written there.
 Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
     SqlRows rows = sql.query(
         "SELECT summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) FROM directories d "
         "CROSS JOIN versions v ON v.directory = d.id AND v.shortName >= x'' "
         "WHERE d.fileSpace = ? AND d.repository = ? AND d.path >= x'' "
-        "AND ifnull(CAST(v.ended AS INTEGER), 0) = 0 "
+        "AND (ifnull(CAST(v.ended AS INTEGER), 0) = 0 "
+        "OR v.endNumber >= (SELECT value FROM facts WHERE name = 'nextVersion')) "
         "AND (v.flags & ? = 0 OR (? AND v.type & 255 IN (?, ?, ?) AND (v.flags & ? = 0 OR NOT EXISTS "
         "(SELECT 1 FROM members m WHERE m.member = v.id AND m.type <> ?))))",
         fileSpace.id, Repository::backup, StoredVersion::isLeader | StoredVersion::isMember,
@@ -59,7 +61,9 @@ Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
 Rc readDeltas(SqlDatabase& sql, const ServedFileSpace& fileSpace, std::optional<RowSum>& sum) {
     if (!fileSpace.isDrive()) return {};
     SqlRows rows = sql.query(
-        "SELECT CASE WHEN ifnull(CAST(v.ended AS INTEGER), 0) = 0 AND v.shortName >= x'' AND d.path >= x'' "
+        "SELECT CASE WHEN (ifnull(CAST(v.ended AS INTEGER), 0) = 0 "
+        "OR v.endNumber >= (SELECT value FROM facts WHERE name = 'nextVersion')) "
+        "AND v.shortName >= x'' AND d.path >= x'' "
         "AND NOT EXISTS (SELECT 1 FROM members o WHERE o.member = v.id AND o.type <> ?1) "
         "THEN summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) ELSE x'' END "
         "FROM members m CROSS JOIN versions v ON v.id = m.member CROSS JOIN directories d ON d.id = "

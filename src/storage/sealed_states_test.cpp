@@ -56,6 +56,8 @@ TEST_F(SealedStates, tellWhatSomebodyElseHasChanged) {
         {"an older one is there again, as it has ended at no time",
          "UPDATE versions SET ended = '' WHERE ended IS NOT NULL",
          "UPDATE versions SET ended = 1 WHERE ended IS NOT NULL"},
+        {"... or will end one day", "UPDATE versions SET endNumber = 1 << 40 WHERE ended IS NOT NULL",
+         "UPDATE versions SET endNumber = 1 WHERE ended IS NOT NULL"},
         {"restores take a file for a part of a group",
          "UPDATE versions SET flags = flags | 2 WHERE shortName = x'62'",
          "UPDATE versions SET flags = flags & ~2 WHERE shortName = x'62'"},
