@@ -227,29 +227,26 @@ ssize_t pwrite64(int file, const void* bytes, std::size_t size, off64_t position
     FAIL(Kind::write, file, EIO, -1);
     return real(file, bytes, size, position);
 }
+// Of a file that the call may make.
+#define MODE(how)                                                               \
+    va_list more;                                                               \
+    va_start(more, how);                                                        \
+    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0; \
+    va_end(more)
 int open(const char* path, int how, ...) {
     NEXT(open);
     FAIL(Kind::open, path, EMFILE, -1);
-    va_list more;
-    va_start(more, how);
-    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
-    va_end(more);
+    MODE(how);
     return real(path, how, mode);
 }
 int open64(const char* path, int how, ...) {
-    va_list more;
-    va_start(more, how);
-    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
-    va_end(more);
+    MODE(how);
     return open(path, how | O_LARGEFILE, mode);
 }
 int openat(int folder, const char* path, int how, ...) {
     NEXT(openat);
     FAIL(Kind::open, path, EMFILE, -1);
-    va_list more;
-    va_start(more, how);
-    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
-    va_end(more);
+    MODE(how);
     return real(folder, path, how, mode);
 }
 int fcntl64(int file, int what, ...) {

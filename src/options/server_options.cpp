@@ -105,8 +105,8 @@ bool choosesWhat(const OptionRow& name) {
     using enum OptionId;
     constexpr OptionId onlyHow[] = {excludeCompression, excludeDedup, excludeEncryption, excludeSubfile};
     if (std::ranges::find(onlyHow, name.id) != std::end(onlyHow)) return false;
-    constexpr OptionId choosing[] = {
-        subdir, archSymlinkAsFile, includeAttributeSymlink, vmList, includeVmDisk, vmEnableTemplateBackups};
+    constexpr OptionId choosing[] = {subdir, archSymlinkAsFile, includeAttributeSymlink,
+                                     vmList, includeVmDisk,     vmEnableTemplateBackups};
     return name.name.starts_with(u"EXCLUDE") || name.name.starts_with(u"DOMAIN") ||
            std::ranges::find(choosing, name.id) != std::end(choosing);
 }
@@ -160,7 +160,8 @@ Rc setFromServer(OptionInput& input, const OptionRow& name, const ServerOption& 
                  std::uint16_t source) {
     const OptionsFrom anywhere(input, optionFrom::anywhere);
     const bool before = std::exchange(input.anyProgram, true);
-    const bool isDisk = input.options.commMethod == CommMethod::tsMem;  // a server has its own folder left out
+    const bool isDisk =
+        input.options.commMethod == CommMethod::tsMem;  // a server has its own folder left out
     const Rc rc = (source & unprovenServer) && (actsHere(item.id) || (isDisk && choosesWhat(name)))
                       ? rc::serverOptionRefused
                       : optProcessOptionLine(input, name, item.value, 0, mode, source);

@@ -36,9 +36,9 @@ Rc findFileSpaces(ObjectCatalogue& catalogue, std::vector<ServedFileSpace>& foun
 }
 
 // Of numbers, names, owners and attributes of all that exists. It is found as restores find it
-// (object_query.cpp), also where rows have what no program writes, as an end that is still to come: what these
-// don't see is not there. Members of groups come and go with these. Files and folders of a drive are none,
-// whatever is written there.
+// (object_query.cpp), also where rows have what no program writes, as an end that is still to come: what
+// these don't see is not there. Members of groups come and go with these. Files and folders of a drive are
+// none, whatever is written there.
 Rc readAll(SqlDatabase& sql, const ServedFileSpace& fileSpace, RowSum& sum) {
     SqlRows rows = sql.query(
         "SELECT summed(x'', 1, v.id, v.type, v.name, v.owner, v.info, d.path) FROM directories d "

@@ -33,11 +33,12 @@ private:
     std::int32_t rcMax_ = 0;
 };
 
-// The codes that the calling thread's work raises: its own, else those of the running engine. Null without any.
+// The codes that the calling thread's work raises: its own, else those of the running engine. Null without
+// any.
 GlobalRC* globalRC();
 
-// Gives them to the calling thread, and to those that it creates from now on, for as long as the object lives:
-// how work for one goes says nothing of the work for another.
+// Gives them to the calling thread, and to those that it creates from now on, for as long as the object
+// lives: how work for one goes says nothing of the work for another.
 class OwnGlobalRC {
 public:
     explicit OwnGlobalRC(std::shared_ptr<GlobalRC> codes = std::make_shared<GlobalRC>());

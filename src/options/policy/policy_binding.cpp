@@ -155,7 +155,8 @@ Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind 
         Binding binding = byStatement(*statement);
         if (entry.mode == IeMode::include) {
             if (mxIsOfServer(entry) && isLeftOutByItself(rules, statement + 1, name, kind)) continue;
-            if (entry.sourceBits & unprovenServer && isLeftOutHere(rules, statement + 1, name, kind)) continue;
+            if (entry.sourceBits & unprovenServer && isLeftOutHere(rules, statement + 1, name, kind))
+                continue;
             return binding;
         }
         const bool fromOutside = (type & objectType::vmFileSystem) == objectType::vmFileSystem &&

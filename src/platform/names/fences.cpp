@@ -186,7 +186,7 @@ DWORD makeFolders(const std::string& folder, std::string& outermost) {
 
 Fences::Fences(const std::vector<std::string>& folders) {
     for (std::string path : folders) {
-        Descriptor top = openGuarded(AT_FDCWD, path, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
+        Descriptor top = openWithoutLinks(path);
         while (path.ends_with('/')) path.pop_back();
         folders_.push_back(std::make_shared<const Folder>(Folder{std::move(path), std::move(top)}));
     }

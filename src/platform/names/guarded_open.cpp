@@ -168,4 +168,8 @@ Descriptor openGuarded(int from, const std::string& path, int flags, std::uint64
     return isInKernel ? byKernel(from, path, flags, resolve) : openNameByName(from, path, flags, resolve);
 }
 
+Descriptor openWithoutLinks(const std::string& folder) {
+    return openGuarded(AT_FDCWD, folder, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
+}
+
 }  // namespace zar

@@ -18,6 +18,9 @@ namespace zar {
 // files is no way.
 Descriptor openGuarded(int from, const std::string& path, int flags, std::uint64_t resolve);
 
+// A folder, by way of no link at all.
+Descriptor openWithoutLinks(const std::string& folder);
+
 // What it does without that call.
 Descriptor openNameByName(int from, const std::string& path, int flags, std::uint64_t resolve);
 

@@ -188,8 +188,7 @@ DWORD CloneMaker::take(const Piece& piece) {
 
 DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
     // Another machine may have named it, and who lives here put a link there since.
-    const Descriptor clone =
-        openGuarded(AT_FDCWD, piece.copy + piece.part, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
+    const Descriptor clone = openWithoutLinks(piece.copy + piece.part);
     return clone.open() ? mountLive(clone.path(), at) : errorFromErrno(errno);
 }
 

@@ -60,8 +60,7 @@ DWORD replace(DiskFile& file, mode_t type, Make&& make) {
     if (known.empty()) return ERROR_FILENAME_EXCED_RANGE;
     // Somebody may put a link in the place of a folder on the way.
     const std::size_t slash = known.rfind('/');
-    const Descriptor directory =
-        openGuarded(AT_FDCWD, known.substr(0, slash + 1), O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
+    const Descriptor directory = openWithoutLinks(known.substr(0, slash + 1));
     if (!directory.open()) return errorFromErrno(errno);
     const std::string name = known.substr(slash + 1), beside = unfinishedFileName();
     if (file.object().status(old) != 0) return errorFromErrno(errno);

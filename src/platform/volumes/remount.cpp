@@ -51,8 +51,7 @@ DWORD mountPart(const MountedFileSystem& mount, unsigned long flags) {
     const char* const whole = mount.type == "btrfs" ? "subvol=/" : "";
     if (::mount(mount.source.c_str(), at, mount.type.c_str(), flags, whole) != 0)
         return errorFromErrno(errno);
-    const Descriptor folder =
-        openGuarded(AT_FDCWD, mount.directory + mount.root, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
+    const Descriptor folder = openWithoutLinks(mount.directory + mount.root);
     const Descriptor part = folder.open() ? withoutMounts(folder.number()) : Descriptor();
     const DWORD error = part.open() ? 0 : errorFromErrno(errno);
     if (umount2(at, MNT_DETACH | UMOUNT_NOFOLLOW) != 0) return errorFromErrno(errno);
