@@ -1,10 +1,14 @@
 #include "restore/request_steps.h"
 
 #include <algorithm>
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/text/name_tests.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
@@ -15,11 +19,13 @@
 #include "platform/security/people.h"
 #include "reduction/sealing/sealed_note.h"
 #include "restore/choosing/list_building.h"
-#include "restore/choosing/named_databases.h"
+#include "restore/choosing/object_choice.h"
+#include "restore/choosing/restore_list.h"
 #include "restore/choosing/selection.h"
 #include "restore/codes.h"
 #include "restore/receiving/decryption_key.h"
 #include "restore/restore_kind.h"
+#include "restore/writing/database_logs.h"
 #include "settings/client_options.h"
 #include "system/machine/machine_names.h"
 #include "system/paths/path_parsing.h"
@@ -112,6 +118,62 @@ Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
     const Rc rc = fsPrepareFilespaceForRestore(*spec.corrTable, spec.srcFileSpec, &spec.fsNameCopy);
     if (rc.ok() && spec.needsNote) askForNote(restObj, spec);
     return rc;
+}
+
+// Who names a database only gets the logs that its backup had as well (database_logs.h). They join the list,
+// which has the request's own objects from the `first` one on.
+Rc addLogsOfDatabases(restoreObj& restObj, restoreSpec& spec, std::size_t first) {
+    const std::u16string_view pattern = spec.srcFileSpec.ll;
+    const bool bringsFiles = spec.bringsObjects && !spec.keepDuplicates &&
+                             (spec.func == RestoreFunc::restore || spec.func == RestoreFunc::retrieve);
+    if (!bringsFiles || pattern == u"\\*") return {};
+    std::vector<restListEntry> databases;
+    for (std::size_t i = first; i < restObj.list.count(); ++i)
+        if (restListEntry entry = restObj.list.entry(i);
+            !entry.ignore && entry.spec == &spec && mayBeDatabase(entry.attrib))
+            databases.push_back(std::move(entry));
+
+    const bool archived = restObj.rpType == RestoreMode::retrieve;
+    for (const restListEntry& database : databases)
+        for (const std::u16string_view end : {u"-wal", u"-journal"}) {
+            const std::u16string name = std::u16string(database.ll).append(end);
+            if (StrWildMatch(name, pattern)) continue;  // it was asked for
+            fileSpec_t place = spec.srcFileSpec;
+            place.hl = database.hl;
+            place.ll = name;
+            std::optional<restListEntry> log;
+            const auto choose = [&](BackupObject& version) {
+                const dsDate ended = endOfVersion(spec, version.record);
+                const bool isOfItsTime =
+                    archived ? !log || timeBetween(version.record.insDate, database.insDate) <
+                                           timeBetween(log->insDate, database.insDate)
+                             : !endedBefore(ended, database.ended) &&
+                                   (database.ended.isZero() || version.record.insDate < database.ended);
+                if (version.isDefunct || version.attrib.fileSize == 0 || !isOfItsTime) return Rc();
+                log = database;
+                log->setVersion(version);
+                log->ended = ended;
+                log->attrib.flags |= database.attrib.flags & attribFlag::decision;
+                log->comesAlong = true;
+                return Rc();
+            };
+            std::size_t unreadable = 0;
+            const BackupQuery question{.spec = place,
+                                       .objType = ObjType::file,
+                                       .node = spec.nodeName,
+                                       .owner = spec.ownerName,
+                                       .objState = restObj.objState,
+                                       .pitDate = spec.pitDate.value_or(dsDate()),
+                                       .tocSetToken = spec.corrTable ? spec.corrTable->ctGetObjSetId() : 0};
+            const Rc rc = kindOf(spec)->query(restObj, spec, question, choose, unreadable);
+            if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
+            if (!log) continue;
+            const std::u16string to = std::u16string(database.destLl).append(end);
+            log->ll = name;
+            log->destLl = to;
+            if (const Rc added = restObj.list.rpAdd(*log); added.failed()) return added;
+        }
+    return {};
 }
 
 }  // namespace
