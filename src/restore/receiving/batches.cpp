@@ -48,7 +48,6 @@ private:
     Rc restoreAlone(restListEntry& entry);
     Rc rpRestoreListEntry(restListEntry& entry);
     Rc request(std::span<restListEntry* const> batch, BatchAnswer& answer);
-    Rc reopen(Rc why);
     Rc settle(const BatchAnswer& answer);
     Rc settle(const ObjectFailure& failure);
     Rc waitForVolume(restListEntry& entry);
@@ -124,7 +123,7 @@ Rc ListRun::rpRestoreBatch(Batch batch) {
             if (rc.failed() && verdictOn(rc, MetAt::batch) == Verdict::stop) return rc;
             break;  // what did not come is asked for again by itself
         }
-        if (const Rc reopened = reopen(rc); reopened.failed()) return reopened;
+        if (const Rc reopened = rpReopen(restObj_, rc); reopened.failed()) return reopened;
     }
     return oneByOne(batch);
 }
@@ -141,7 +140,7 @@ Rc ListRun::restoreAlone(restListEntry& entry) {
     for (int tries = 0; tries < mostTries; ++tries) {
         rc = rpRestoreListEntry(entry);
         if (isCommFailure(rc)) {
-            if (const Rc reopened = reopen(rc); reopened.failed()) return reopened;
+            if (const Rc reopened = rpReopen(restObj_, rc); reopened.failed()) return reopened;
         } else if (rc != answer::retry) {
             break;
         }
@@ -190,17 +189,6 @@ Rc ListRun::request(std::span<restListEntry* const> batch, BatchAnswer& answer) 
     return rc;
 }
 
-// 0 when the session is open again, else what ends the list.
-Rc ListRun::reopen(Rc why) {
-    const Rc rc =
-        ReopenSess(*restObj_.sessP, [this](SessionObject&, RestartEvent event, std::u16string_view timeLeft) {
-            constexpr auto before = static_cast<std::uint16_t>(RestoreNews::reopenBegins) - 1;
-            restObj_.notifyInfo.reopenReason = timeLeft;
-            return restObj_.notify(static_cast<RestoreNews>(before + static_cast<std::uint16_t>(event)));
-        });
-    return rc == rc::noRestart ? why : rc;
-}
-
 // --- Failures ---
 
 // 0 when the list goes on.
@@ -245,6 +233,16 @@ Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec) {
     const Rc rc = ListRun(restObj, spec).run();
     restObj.notifyInfo.attrib = nullptr;  // the list goes
     return rc;
+}
+
+Rc rpReopen(restoreObj& restObj, Rc why) {
+    const Rc rc =
+        ReopenSess(*restObj.sessP, [&](SessionObject&, RestartEvent event, std::u16string_view timeLeft) {
+            constexpr auto before = static_cast<std::uint16_t>(RestoreNews::reopenBegins) - 1;
+            restObj.notifyInfo.reopenReason = timeLeft;
+            return restObj.notify(static_cast<RestoreNews>(before + static_cast<std::uint16_t>(event)));
+        });
+    return rc == rc::noRestart ? why : rc;
 }
 
 Rc rpHandleMountWait(restoreObj& restObj, Rc why) {

@@ -14,6 +14,9 @@ Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec);
 // What came past the network, if anything did.
 Rc rpTellStatistics(restoreObj& restObj);
 
+// The session was lost: 0 when it is open again, else `why`, or the reason to stop.
+Rc rpReopen(restoreObj& restObj, Rc why);
+
 // The server needs a volume that is not mounted. 907: ask again and wait for it, 144: without
 // this object, or the reason to stop.
 Rc rpHandleMountWait(restoreObj& restObj, Rc why);

@@ -101,14 +101,6 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
          .timeStamp = request.timeStamp});
 }
 
-Rc reopen(restoreObj& restObj) {
-    return ReopenSess(*restObj.sessP, [&](SessionObject&, RestartEvent event, std::u16string_view timeLeft) {
-        constexpr auto before = static_cast<std::uint16_t>(RestoreNews::reopenBegins) - 1;
-        restObj.notifyInfo.reopenReason = timeLeft;
-        return restObj.notify(static_cast<RestoreNews>(before + static_cast<std::uint16_t>(event)));
-    });
-}
-
 // What could not be settled in the stream is asked for by its ids.
 Rc restoreTheRest(restoreObj& restObj, const restoreSpec& spec) {
     restObj.notifyInfo.attrib = nullptr;
@@ -167,13 +159,13 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         run.repeats = true;
         if (run.leaveToOthers()) {
             // They don't know of this session's list.
-            const Rc reopened = restObj.list.empty() ? rc::success : reopen(restObj);
-            if (reopened.failed()) return reopened == rc::noRestart ? rc : reopened;
+            if (!restObj.list.empty())
+                if (const Rc reopened = rpReopen(restObj, rc); reopened.failed()) return reopened;
             return restoreTheRest(restObj, spec);
         }
         ZAR_TRACE(TR_RESTORE, "NoQryRestore: Restarting restore request, retry # %d\n", tries + 1);
-        if (const Rc reopened = reopen(restObj); reopened.failed()) {
-            if (reopened != rc::noRestart) rc = reopened;
+        if (const Rc reopened = rpReopen(restObj, rc); reopened.failed()) {
+            rc = reopened;
             break;
         }
         phase = restorePhase::goesOn;
