@@ -2,26 +2,27 @@
 // process adds a line: Holds<T> for an object, Holds<T, Interface> for an answer to a
 // lower room's interface, Joins<T> for kinds of backup and restore below those of files, or a
 // member of its own where starting can fail.
+#include "admin/hardware_scan.h"
 #include "archive/archive_kinds.h"
 #include "backup/backup_kind.h"
 #include "backup/sealed_notes.h"
 #include "backup/staging.h"
+#include "base/environment.h"
 #include "base/memory_pool.h"
 #include "base/text/national_formats.h"
 #include "base/threads/shutdown.h"
 #include "base/threads/thread_manager.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace_flags.h"
 #include "c2c/offload_clients.h"
 #include "cluster/failover_cluster.h"
 #include "cluster/snapshot_restore.h"
 #include "disks/vhdx/virtual_disk_api.h"
 #include "engine/engine.h"
 #include "engine/foundation.h"
-#include "engine/instrumentation_member.h"
-#include "engine/inventory_member.h"
 #include "engine/log_members.h"
 #include "engine/member.h"
 #include "engine/option_members.h"
-#include "engine/password_member.h"
 #include "engine/trace_listener.h"
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
@@ -32,8 +33,10 @@
 #include "restore/restore_kind.h"
 #include "restore/writing/content_comparison.h"
 #include "session/session.h"
+#include "session/sign_on/password_file.h"
 #include "session/transport/in_process.h"
 #include "session/transport/stuck_lines.h"
+#include "settings/client_options.h"
 #include "snapshot/difference_step.h"
 #include "snapshot/local_restore.h"
 #include "snapshot/offloaded_backup.h"
@@ -69,6 +72,44 @@ class PluginsMember : public Holds<PluginTable> {
 public:
     Rc start(StartUp& startUp) override {
         if (startUp.settings.program != ProgramType::admin) object_.piCreateTable();
+        return {};
+    }
+};
+
+// The password store. Its key and its lock lie in the installation's directory.
+class PasswordMember : public EngineMember {
+private:
+    static std::u16string directory() {
+        const Environment* environment = current<Environment>();
+        std::u16string directory = environment ? environment->zarDir.value_or(u"") : u"";
+        if (!directory.empty() && !directory.ends_with(u'\\')) directory += u'\\';
+        return directory;
+    }
+
+    PasswordFile store_{directory()};
+    Present<PasswordFile> present_{store_};
+    Present<EncryptKeyStore> keysPresent_{store_};
+};
+
+// The hardware inventory: looked at when the engine starts, for the sign-ons that follow.
+class InventoryMember : public Holds<HardwareInventoryScan, HardwareScan> {
+public:
+    Rc start(StartUp&) override {
+        constexpr std::uint16_t refreshDays = 115;
+        if (!testFlag(TEST_DISABLEHBJPRESCAN)) object_.refresh(refreshDays);
+        return {};
+    }
+};
+
+// Measures where the run's time goes when the test flag INSTRUMENT wants it.
+class InstrumentationMember : public Holds<instrObj> {
+public:
+    // A report that can't be written is told; the run goes on.
+    Rc start(StartUp& startUp) override {
+        if (!testFlag(TEST_INSTRUMENT)) return {};
+        const auto classes = static_cast<std::uint16_t>(testFlagNumber(TEST_INSTRUMENT));
+        if (object_.instrInit(startUp.options.errorLogName, classes, testFlag(TEST_INSTRLOG)).ok())
+            for (const InstrClass each : {instrDetail, instrApi, instrDbOps}) object_.instrStart(each);
         return {};
     }
 };
