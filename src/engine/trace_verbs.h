@@ -26,8 +26,7 @@ struct TraceParty {
     std::uint16_t version = 7, release = 1, level = 4, subLevel = 0;
     std::array<std::uint8_t, 16> functions{};
 
-    template <class Visitor>
-    void fields(Visitor& field) {
+    void fields(auto& field) {
         field("charSet", charSet);
         field("time", time);
         field("type", type);
@@ -41,31 +40,23 @@ struct TraceParty {
 
 namespace verb {
 
-struct ClientTraceSignOn {
-    static constexpr std::uint32_t code = 0x60400;
-    static constexpr std::size_t fixedPart = 50;
-
+struct ClientTraceSignOn : Verb<0x60400, 50> {
     std::uint16_t verbVersion = 1;
     TraceParty party;  // its type ends with a zero
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         party.fields(field);
     }
 };
 
-struct ClientTraceSignOnResp {
-    static constexpr std::uint32_t code = 0x60500;
-    static constexpr std::size_t fixedPart = 55, spareBytes = 1;
-
+struct ClientTraceSignOnResp : Verb<0x60500, 55, 1> {
     std::uint16_t verbVersion = 1;
     TraceLevel result = TraceLevel::success;
     ByteView message;
     TraceParty party;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("result", result);
         field.later("message", message);
@@ -77,15 +68,11 @@ struct ClientTraceSignOnResp {
 // Each item is a text that ends with a zero and begins with a letter that means nothing; an empty
 // text ends them.
 template <std::uint32_t id>
-struct ClientTraceCommand {
-    static constexpr std::uint32_t code = id;
-    static constexpr std::size_t fixedPart = 50;
-
+struct ClientTraceCommand : Verb<id, 50> {
     std::uint16_t verbVersion = 1;
     ByteView items;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("items", items);
         field.reserved(32);
@@ -96,16 +83,12 @@ using ClientTraceDisableCmd = ClientTraceCommand<0x60100>;
 using ClientTraceQueryCmd = ClientTraceCommand<0x60200>;
 
 // As long as a verb can be, whatever it says.
-struct ClientTraceCmdResp {
-    static constexpr std::uint32_t code = 0x60300;
-    static constexpr std::size_t fixedPart = 64;
-
+struct ClientTraceCmdResp : Verb<0x60300, 64> {
     std::uint16_t verbVersion = 1;
     TraceLevel result = TraceLevel::success;
     ByteView message;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("result", result);
         field.reserved(13);
@@ -115,14 +98,10 @@ struct ClientTraceCmdResp {
 };
 
 // Ends the listener, which answers nothing.
-struct ClientTraceShutdown {
-    static constexpr std::uint32_t code = 0x60600;
-    static constexpr std::size_t fixedPart = 46;
-
+struct ClientTraceShutdown : Verb<0x60600, 46> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.reserved(32);
     }

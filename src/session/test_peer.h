@@ -282,7 +282,7 @@ private:
             [](Client& client, const ReceivedVerb&) { return send(client.connection, verb::Ping()); });
         // Who sends for long asks now and then.
         on<verb::Confirm>([](Client& client, const ReceivedVerb&) {
-            return send(client.connection, verb::ConfirmResp{ConfirmAnswer::yes});
+            return send(client.connection, verb::ConfirmResp{{}, ConfirmAnswer::yes});
         });
         on<verb::EndTxn>([](Client& client, const ReceivedVerb& verb) {
             verb::EndTxn end;

@@ -9,10 +9,7 @@
 
 namespace zar::verb {
 
-struct AuthDef {
-    static constexpr std::uint32_t code = 0xC1;
-    static constexpr std::size_t fixedPart = 25;
-
+struct AuthDef : Verb<0xC1, 25> {
     Repository repository{};
     Text<VF_NODE, DOENCODE> node;
     Text<VF_OWNER, DOENCODE> owner;
@@ -20,8 +17,7 @@ struct AuthDef {
     Text<VF_HL, DOENCODE> hl;
     Text<VF_LL, DOENCODE> ll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("repository", repository);
         field("node", node);
         field("owner", owner);
@@ -31,10 +27,7 @@ struct AuthDef {
     }
 };
 
-struct AuthDefEnhanced {
-    static constexpr std::uint32_t code = 0xC8;
-    static constexpr std::size_t fixedPart = 44;
-
+struct AuthDefEnhanced : Verb<0xC8, 44> {
     Repository repository{};
     std::uint8_t version = 1;
     std::uint16_t codePage = 0;
@@ -44,8 +37,7 @@ struct AuthDefEnhanced {
     Text<VF_HL, DOENCODE> hl;
     Text<VF_LL, DOENCODE> ll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("repository", repository);
         field("version", version);
         field("codePage", codePage);
@@ -57,30 +49,17 @@ struct AuthDefEnhanced {
     }
 };
 
-struct AuthDel {
-    static constexpr std::uint32_t code = 0x03;
-    static constexpr std::size_t fixedPart = 8;
-
+struct AuthDel : Verb<0x03, 8> {
     std::uint32_t ruleNum = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("ruleNum", ruleNum);
-    }
+    void fields(auto&& field) { field("ruleNum", ruleNum); }
 };
 
-struct AuthQry {
-    static constexpr std::uint32_t code = 0x04;
-    static constexpr std::size_t fixedPart = 4;
-
-    template <class Visitor>
-    void fields(Visitor&&) {}
+struct AuthQry : Verb<0x04, 4> {
+    void fields(auto&&) {}
 };
 
-struct AuthQryResp {
-    static constexpr std::uint32_t code = 0xC2;
-    static constexpr std::size_t fixedPart = 29;
-
+struct AuthQryResp : Verb<0xC2, 29> {
     std::uint32_t ruleNum = 0;
     Repository repository{};
     Text<VF_NODE> node;
@@ -89,8 +68,7 @@ struct AuthQryResp {
     Text<VF_HL> hl;
     Text<VF_LL> ll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("ruleNum", ruleNum);
         field("repository", repository);
         field("node", node);
@@ -101,10 +79,7 @@ struct AuthQryResp {
     }
 };
 
-struct AuthQryRespEnhanced {
-    static constexpr std::uint32_t code = 0xC7;
-    static constexpr std::size_t fixedPart = 48;
-
+struct AuthQryRespEnhanced : Verb<0xC7, 48> {
     std::uint8_t version = 1;
     std::uint32_t ruleNum = 0;
     Repository repository{};
@@ -115,8 +90,7 @@ struct AuthQryRespEnhanced {
     Text<VF_HL> hl;
     Text<VF_LL> ll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("ruleNum", ruleNum);
         field("repository", repository);

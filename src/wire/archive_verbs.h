@@ -13,10 +13,7 @@
 
 namespace zar::verb {
 
-struct ArchIns {
-    static constexpr std::uint32_t code = 0x89;
-    static constexpr std::size_t fixedPart = 47;
-
+struct ArchIns : Verb<0x89, 47> {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
@@ -28,8 +25,7 @@ struct ArchIns {
     std::uint64_t sizeEstimate = 0;
     std::uint8_t spaceWait = 0, mountWait = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -46,10 +42,7 @@ struct ArchIns {
 };
 
 // From version 1 on with an encryption key.
-struct ArchInsNorm {
-    static constexpr std::uint32_t code = 0x92;
-    static constexpr std::size_t fixedPart = 70;
-
+struct ArchInsNorm : Verb<0x92, 70> {
     std::uint8_t version = 2;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FS> fsName;
@@ -65,8 +58,7 @@ struct ArchInsNorm {
     std::uint8_t spaceWait = 0, mountWait = 0;
     SecretBytes clientEncrKey;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         if (version != 0) field.variableArea(83);
         field("nodeName", nodeName);
@@ -89,30 +81,20 @@ struct ArchInsNorm {
     }
 };
 
-struct ArchDel {
-    static constexpr std::uint32_t code = 0x88;
-    static constexpr std::size_t fixedPart = 12;
-
+struct ArchDel : Verb<0x88, 12> {
     std::uint64_t versId = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("versIdHi", "versIdLo", versId);
-    }
+    void fields(auto&& field) { field("versIdHi", "versIdLo", versId); }
 };
 
-struct ArchUpd {
-    static constexpr std::uint32_t code = 0x8A;
-    static constexpr std::size_t fixedPart = 26;
-
+struct ArchUpd : Verb<0x8A, 26> {
     std::uint64_t versId = 0;
     std::uint16_t actionVector = 0;
     Text<VF_OWNER> owner;
     ByteView objInfo;
     Text<VF_DESCR, DOENCODE> descr;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("versIdHi", "versIdLo", versId);
         field("actionVector", actionVector);
         field("owner", owner);
@@ -121,10 +103,7 @@ struct ArchUpd {
     }
 };
 
-struct ArchRename {
-    static constexpr std::uint32_t code = 0x98;
-    static constexpr std::size_t fixedPart = 42;
-
+struct ArchRename : Verb<0x98, 42> {
     std::uint8_t version = 0;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -132,8 +111,7 @@ struct ArchRename {
     Text<VF_NEWHL> newhl;
     Text<VF_NEWLL> newll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("fsID", fsID);
         field("objType", objType);
@@ -144,25 +122,18 @@ struct ArchRename {
 };
 
 // signalType: 1 an event, 2 hold, 3 release.
-struct ObjectSignal {
-    static constexpr std::uint32_t code = 0x50000;
-    static constexpr std::size_t fixedPart = 38;
-
+struct ObjectSignal : Verb<0x50000, 38> {
     std::uint8_t version = 0, signalType = 0;
     ObjectIds versIdList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("signalType", signalType);
         field("versIdList", versIdList);
     }
 };
 
-struct MigrIns {
-    static constexpr std::uint32_t code = 0x30;
-    static constexpr std::size_t fixedPart = 50;
-
+struct MigrIns : Verb<0x30, 50> {
     std::uint32_t fsID = 0;
     ByteView extObjId;
     std::uint32_t mgmtClass = 0;
@@ -171,8 +142,7 @@ struct MigrIns {
     std::uint64_t sizeEstimate = 0;
     std::uint8_t spaceWait = 0, mountWait = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("extObjId", extObjId);
         field("mgmtClass", mgmtClass);
@@ -184,10 +154,7 @@ struct MigrIns {
     }
 };
 
-struct MigrInsNorm {
-    static constexpr std::uint32_t code = 0x93;
-    static constexpr std::size_t fixedPart = 73;
-
+struct MigrInsNorm : Verb<0x93, 73> {
     std::uint8_t version = 0;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FS> fsName;
@@ -199,8 +166,7 @@ struct MigrInsNorm {
     std::uint8_t spaceWait = 0, mountWait = 0;
     dsDate migrDate;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("nodeName", nodeName);
         field("platform", platform);
@@ -217,10 +183,7 @@ struct MigrInsNorm {
     }
 };
 
-struct ArchQry {
-    static constexpr std::uint32_t code = 0x46;
-    static constexpr std::size_t fixedPart = 67;
-
+struct ArchQry : Verb<0x46, 67> {
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -233,8 +196,7 @@ struct ArchQry {
     Text<VF_DESCR, DOENCODE> descr;
     std::uint8_t defunct = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsID", fsID);
         field("objType", objType);
@@ -253,17 +215,13 @@ struct ArchQry {
     }
 };
 
-struct ArchDescQry {
-    static constexpr std::uint32_t code = 0x45;
-    static constexpr std::size_t fixedPart = 46;
-
+struct ArchDescQry : Verb<0x45, 46> {
     Text<VF_NODE> node;
     Text<VF_DESCR, DOENCODE> descr;
     Text<VF_OWNER, DOENCODE> owner;
     dsDate insDateLowerBound, insDateUpperBound;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("descr", descr);
         field("owner", owner);
@@ -272,10 +230,7 @@ struct ArchDescQry {
     }
 };
 
-struct ArchDescQryResp {
-    static constexpr std::uint32_t code = 0x0F;
-    static constexpr std::size_t fixedPart = 44;
-
+struct ArchDescQryResp : Verb<0x0F, 44> {
     Text<VF_DESCR> descr;
     Text<VF_FS> fsName;
     std::uint32_t fsId = 0;
@@ -284,8 +239,7 @@ struct ArchDescQryResp {
     std::uint8_t descrVer = 0;
     std::uint16_t codePage = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("descr", descr);
         field("fsName", fsName);
         field("fsId", fsId);
@@ -312,8 +266,7 @@ struct ArchiveAnswer {
     std::uint8_t defunct = 0;
     ByteView objInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -332,19 +285,12 @@ struct ArchiveAnswer {
     }
 };
 
-struct ArchQryResp : ArchiveAnswer<std::uint64_t> {
-    static constexpr std::uint32_t code = 0x0D;
-    static constexpr std::size_t fixedPart = 69;
-};
+struct ArchQryResp : Verb<0x0D, 69>, ArchiveAnswer<std::uint64_t> {};
 
-struct ArchQryRespEnhanced2 : ArchiveAnswer<RestoreOrder> {
-    static constexpr std::uint32_t code = 0xC3;
-    static constexpr std::size_t fixedPart = 97;
-
+struct ArchQryRespEnhanced2 : Verb<0xC3, 97>, ArchiveAnswer<RestoreOrder> {
     std::uint8_t retentionInitiated = 0, objHeld = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         ArchiveAnswer::fields(field);
         field("retentionInitiated", retentionInitiated);
         field("objHeld", objHeld);

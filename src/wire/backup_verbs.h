@@ -11,10 +11,7 @@
 
 namespace zar::verb {
 
-struct BackIns {
-    static constexpr std::uint32_t code = 0x8D;
-    static constexpr std::size_t fixedPart = 43;
-
+struct BackIns : Verb<0x8D, 43> {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
@@ -25,8 +22,7 @@ struct BackIns {
     std::uint64_t sizeEstimate = 0;
     std::uint8_t spaceWait = 0, mountWait = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -49,8 +45,7 @@ struct BackInsEnhanced : BackIns {
     std::uint8_t sendClientHdr = 0;
     ByteView clientDataHdr;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         BackIns::fields(field);
         field("recogToken", recogToken);
         field("sendClientHdr", sendClientHdr);
@@ -59,10 +54,7 @@ struct BackInsEnhanced : BackIns {
 };
 
 // "Norm": by the names of file space, class and copy group in place of their numbers.
-struct BackInsNorm {
-    static constexpr std::uint32_t code = 0x8F;
-    static constexpr std::size_t fixedPart = 66;
-
+struct BackInsNorm : Verb<0x8F, 66> {
     std::uint8_t version = 0;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FS> fsName;
@@ -76,8 +68,7 @@ struct BackInsNorm {
     dsDate backupDate;
     std::uint8_t spaceWait = 0, mountWait = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("nodeName", nodeName);
         field("platform", platform);
@@ -97,10 +88,7 @@ struct BackInsNorm {
     }
 };
 
-struct BackInsNormEnhanced {
-    static constexpr std::uint32_t code = 0xC5;
-    static constexpr std::size_t fixedPart = 104;
-
+struct BackInsNormEnhanced : Verb<0xC5, 104> {
     std::uint8_t version = 0;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FS> fsName;
@@ -120,8 +108,7 @@ struct BackInsNormEnhanced {
     std::uint8_t bypassRecogToken = 0;
     std::uint32_t metaDataSize = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("nodeName", nodeName);
         field("platform", platform);
@@ -151,18 +138,14 @@ struct BackInsNormEnhanced {
     }
 };
 
-struct BackDel {
-    static constexpr std::uint32_t code = 0x8C;
-    static constexpr std::size_t fixedPart = 21;
-
+struct BackDel : Verb<0x8C, 21> {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
     Text<VF_LL> ll;
     std::uint32_t copyGroup = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -172,10 +155,7 @@ struct BackDel {
 };
 
 // actionVector: 1 the owner changes, 2 the attribute block.
-struct BackUpd {
-    static constexpr std::uint32_t code = 0x91;
-    static constexpr std::size_t fixedPart = 31;
-
+struct BackUpd : Verb<0x91, 31> {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
@@ -185,8 +165,7 @@ struct BackUpd {
     Text<VF_OWNER> owner;
     ByteView objInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -198,18 +177,14 @@ struct BackUpd {
     }
 };
 
-struct BackRebind {
-    static constexpr std::uint32_t code = 0x90;
-    static constexpr std::size_t fixedPart = 25;
-
+struct BackRebind : Verb<0x90, 25> {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
     Text<VF_LL> ll;
     std::uint32_t copyGroup = 0, newMgmtClass = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -219,10 +194,7 @@ struct BackRebind {
     }
 };
 
-struct BackRename {
-    static constexpr std::uint32_t code = 0x96;
-    static constexpr std::size_t fixedPart = 25;
-
+struct BackRename : Verb<0x96, 25> {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
@@ -230,8 +202,7 @@ struct BackRename {
     Text<VF_NEWHL> newhl;
     Text<VF_NEWLL> newll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -247,8 +218,7 @@ struct BackRenameEnhanced : BackRename {
 
     std::uint8_t version = 0, merge = 0, forceMerge = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         BackRename::fields(field);
         field("merge", merge);
@@ -256,33 +226,25 @@ struct BackRenameEnhanced : BackRename {
     }
 };
 
-struct ObjectDel {
-    static constexpr std::uint32_t code = 0x9A;
-    static constexpr std::size_t fixedPart = 30;
-
+struct ObjectDel : Verb<0x9A, 30> {
     std::uint8_t version = 0;
     Repository repository{};
     std::uint64_t versId = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("repository", repository);
         field("versIdHi", "versIdLo", versId);
     }
 };
 
-struct GroupHandler {
-    static constexpr std::uint32_t code = 0x3E00;
-    static constexpr std::size_t fixedPart = 47;
-
+struct GroupHandler : Verb<0x3E00, 47> {
     GroupAction action{};
     std::uint8_t groupType = 0, version = 0;
     std::uint64_t leaderId = 0;
     ObjectIds objList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("action", action);
         field("groupType", groupType);
         field("version", version);

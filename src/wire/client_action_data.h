@@ -37,8 +37,7 @@ struct SnapshotPair {
     std::uint64_t targetSize = 0;
     std::u16string sourceSerial, targetSerial;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("sourceName", sourceName, 6000);
         field("sourceSize", sourceSize);
         field("targetName", targetName, 6000);
@@ -56,8 +55,7 @@ struct InitSnapshotData {
     std::uint32_t snapType = 0;
     std::vector<SnapshotPair> pairs;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field("snapProvider", snapProvider);
         field("snapType", snapType);
@@ -72,8 +70,7 @@ struct SnapshotHandleData {
 
     std::uint32_t snapHandle = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field("snapHandle", snapHandle);
     }
@@ -90,8 +87,7 @@ struct InitHWData {
     std::u16string serverName1, serverName2, serverHome, javaHome, csPortNum;
     std::uint32_t csTimeOut = 0, csCopyRate = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field("hwType", hwType);
         field("userName", userName);
@@ -113,8 +109,7 @@ struct AppData {
 
     std::vector<std::uint32_t> partitions;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field.counted("partitions", partitions);
     }
@@ -124,8 +119,7 @@ struct AppData {
 struct ChangedVolume {
     std::u16string group, name;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("group", group, 1023);
         field("name", name, 1023);
     }
@@ -138,8 +132,7 @@ struct ChangedVolumes {
 
     std::vector<ChangedVolume> volumes;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field.entries("volumes", volumes, 8);
     }
@@ -150,10 +143,7 @@ struct DbLogPath {
     std::uint32_t isLogOverlapped = 0;
     std::u16string path;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.memory("path", isLogOverlapped, path);
-    }
+    void fields(auto&& field) { field.memory("path", isLogOverlapped, path); }
     friend bool operator==(const DbLogPath&, const DbLogPath&) = default;
 };
 
@@ -163,8 +153,7 @@ struct DbLogPaths {
 
     std::vector<DbLogPath> paths;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field.entries("paths", paths, 8);
     }
@@ -174,10 +163,7 @@ struct DbLogPaths {
 struct SourceLun {
     std::u16string name;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("name", name, 199);
-    }
+    void fields(auto&& field) { field("name", name, 199); }
     friend bool operator==(const SourceLun&, const SourceLun&) = default;
 };
 
@@ -187,10 +173,7 @@ struct SourceLuns {
 
     std::vector<SourceLun> luns;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.entries("luns", luns);
-    }
+    void fields(auto&& field) { field.entries("luns", luns); }
     friend bool operator==(const SourceLuns&, const SourceLuns&) = default;
 };
 
@@ -198,8 +181,7 @@ struct DbPartition {
     std::uint32_t number = 0;
     std::u16string host;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("number", number);
         field("host", host, 255);
     }
@@ -212,8 +194,7 @@ struct DbPartitions {
 
     std::vector<DbPartition> partitions;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field.entries("partitions", partitions);
     }
@@ -224,8 +205,7 @@ struct AppFileSystem {
     std::uint64_t size = 0;  // bytes
     std::u16string name;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("size", size);
         field("name", name, 6000);
     }
@@ -238,8 +218,7 @@ struct AppFileSystems {
 
     std::vector<AppFileSystem> fileSystems;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field.version();
         field.entries("fileSystems", fileSystems);
     }

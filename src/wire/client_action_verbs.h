@@ -8,12 +8,9 @@
 
 namespace zar::verb {
 
-struct IcPerformAction {
+struct IcPerformAction : Verb<0x1BA00, 44> {
     static constexpr std::uint8_t files = 1;                     // an application type
     static constexpr std::uint8_t sendFile = 10, takeFile = 11;  // what the agent is to do with them
-
-    static constexpr std::uint32_t code = 0x1BA00;
-    static constexpr std::size_t fixedPart = 44;
 
     std::uint16_t verbVersion = 1;
     std::uint8_t appType = 0, actionType = 0;
@@ -21,8 +18,7 @@ struct IcPerformAction {
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("appType", appType);
         field("actionType", actionType);
@@ -32,18 +28,14 @@ struct IcPerformAction {
     }
 };
 
-struct IcPerformActionResp {
-    static constexpr std::uint32_t code = 0x1BB00;
-    static constexpr std::size_t fixedPart = 44;
-
+struct IcPerformActionResp : Verb<0x1BB00, 44> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
     std::uint16_t agentRC = 0;
     Text<VF_WIDE> agentErrMsg;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);
@@ -52,10 +44,7 @@ struct IcPerformActionResp {
     }
 };
 
-struct IcPerformActionRelvexResp {
-    static constexpr std::uint32_t code = 0x1BC00;
-    static constexpr std::size_t fixedPart = 54;
-
+struct IcPerformActionRelvexResp : Verb<0x1BC00, 54> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
@@ -63,8 +52,7 @@ struct IcPerformActionRelvexResp {
     std::uint32_t sqlCode = 0;
     Text<VF_WIDE> sqlState, sqlMessage;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);
@@ -76,17 +64,13 @@ struct IcPerformActionRelvexResp {
     }
 };
 
-struct IcPerformActionLunResp {
-    static constexpr std::uint32_t code = 0x1BD00;
-    static constexpr std::size_t fixedPart = 42;
-
+struct IcPerformActionLunResp : Verb<0x1BD00, 42> {
     std::uint16_t verbVersion = 1;
     ByteView srcLunList;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.later("srcLunList", srcLunList);
         field("fileName", fileName);
@@ -94,18 +78,14 @@ struct IcPerformActionLunResp {
     }
 };
 
-struct IcPerformActionInitSnapResp {
-    static constexpr std::uint32_t code = 0x1BE00;
-    static constexpr std::size_t fixedPart = 48;
-
+struct IcPerformActionInitSnapResp : Verb<0x1BE00, 48> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0, snapHandle = 0;
     std::uint16_t agentRC = 0;
     Text<VF_WIDE> agentErrMsg;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);
@@ -115,18 +95,14 @@ struct IcPerformActionInitSnapResp {
     }
 };
 
-struct IcPerformActionHwResp {
-    static constexpr std::uint32_t code = 0x1BF00;
-    static constexpr std::size_t fixedPart = 48;
-
+struct IcPerformActionHwResp : Verb<0x1BF00, 48> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
     std::uint16_t hwType = 0, agentRC = 0, agentReason = 0;
     Text<VF_WIDE> hwMessage;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);
@@ -137,10 +113,7 @@ struct IcPerformActionHwResp {
     }
 };
 
-struct IcPerformActionVmResp {
-    static constexpr std::uint32_t code = 0x1C000;
-    static constexpr std::size_t fixedPart = 54;
-
+struct IcPerformActionVmResp : Verb<0x1C000, 54> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
@@ -149,8 +122,7 @@ struct IcPerformActionVmResp {
     Text<VF_WIDE> vmMessage;
     ByteView chgLvNames, chgPvNames, dbLogPath;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);

@@ -8,18 +8,14 @@
 
 namespace zar::verb {
 
-struct IcInitApp {
-    static constexpr std::uint32_t code = 0x1B000;
-    static constexpr std::size_t fixedPart = 67;
-
+struct IcInitApp : Verb<0x1B000, 67> {
     std::uint16_t verbVersion = 1;
     std::uint8_t appType = 0;
     ByteView instName;
     SecretBytes instPwd;
     Text<VF_WIDE> instHome, appName, appAlias, appHome, installDir, trcFile, trcFlags;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("appType", appType);
         field("instName", instName);
@@ -34,61 +30,43 @@ struct IcInitApp {
     }
 };
 
-struct IcInitAppResp {
-    static constexpr std::uint32_t code = 0x1B100;
-    static constexpr std::size_t fixedPart = 36;
-
+struct IcInitAppResp : Verb<0x1B100, 36> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> osVersion;
     std::uint16_t agentRC = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("osVersion", osVersion);
         field("agentRC", agentRC);
     }
 };
 
-struct IcTermApp {
-    static constexpr std::uint32_t code = 0x1B200;
-    static constexpr std::size_t fixedPart = 31;
-
+struct IcTermApp : Verb<0x1B200, 31> {
     std::uint16_t verbVersion = 1;
     std::uint8_t appType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("appType", appType);
     }
 };
 
-struct IcTermAppResp {
-    static constexpr std::uint32_t code = 0x1B300;
-    static constexpr std::size_t fixedPart = 30;
-
+struct IcTermAppResp : Verb<0x1B300, 30> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("verbVersion", verbVersion);
-    }
+    void fields(auto&& field) { field("verbVersion", verbVersion); }
 };
 
-struct IcQryApp {
+struct IcQryApp : Verb<0x1B400, 36> {
     static constexpr std::uint8_t database = 1, backupClient = 2, writers = 3;  // types of applications
     static constexpr std::uint8_t databases = 1;  // a type of questions to writers
-
-    static constexpr std::uint32_t code = 0x1B400;
-    static constexpr std::size_t fixedPart = 36;
 
     std::uint16_t verbVersion = 1;
     std::uint8_t appType = 0, queryType = 0;
     std::uint32_t queryObjectId = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("appType", appType);
         field("queryType", queryType);
@@ -96,17 +74,13 @@ struct IcQryApp {
     }
 };
 
-struct IcQryAppResp {
-    static constexpr std::uint32_t code = 0x1B500;
-    static constexpr std::size_t fixedPart = 59;
-
+struct IcQryAppResp : Verb<0x1B500, 59> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> instName, instHome, appName, appAlias, appHome, appSrvVersion;
     std::uint8_t isAppSrvAvailable = 0;
     std::uint16_t agentRC = 0, agentReason = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("instName", instName);
         field("instHome", instHome);
@@ -120,10 +94,7 @@ struct IcQryAppResp {
     }
 };
 
-struct IcQryRelvexResp {
-    static constexpr std::uint32_t code = 0x1B600;
-    static constexpr std::size_t fixedPart = 66;
-
+struct IcQryRelvexResp : Verb<0x1B600, 66> {
     std::uint16_t verbVersion = 1;
     std::uint8_t isMultiPartition = 0, isCatPartition = 0;
     std::uint32_t totalDbPartitions = 0;
@@ -134,8 +105,7 @@ struct IcQryRelvexResp {
     std::uint32_t sqlCode = 0;
     Text<VF_WIDE> sqlState, sqlMessage;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("isMultiPartition", isMultiPartition);
         field("isCatPartition", isCatPartition);

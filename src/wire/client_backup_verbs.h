@@ -10,10 +10,7 @@
 
 namespace zar::verb {
 
-struct DiBackup {
-    static constexpr std::uint32_t code = 0x12500;
-    static constexpr std::size_t fixedPart = 226;
-
+struct DiBackup : Verb<0x12500, 226> {
     std::uint16_t verbVersion = 1, confirms = 0;
     Text<VF_WIDE> node, fs, hl, ll;
     std::uint8_t backupType = 0, fullyWildcarded = 0, wildcarded = 0, isSubdirsIncluded = 0,
@@ -47,8 +44,7 @@ struct DiBackup {
         vmResourcePoolPath, vmVappPath, vmFolder;
     std::uint64_t protectSize = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 226);
         field("confirms", confirms);
@@ -132,10 +128,7 @@ struct DiBackup {
     }
 };
 
-struct DiBackupResp {
-    static constexpr std::uint32_t code = 0x12600;
-    static constexpr std::size_t fixedPart = 52;
-
+struct DiBackupResp : Verb<0x12600, 52> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fs, hl, ll;
     std::uint64_t fileSize = 0;
@@ -146,8 +139,7 @@ struct DiBackupResp {
     std::uint32_t errMsgId = 0;
     Text<VF_WIDE> genericString;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 52);
         field("fs", fs);
@@ -171,8 +163,7 @@ struct MiniStat {
     std::uint32_t progPercent = 0;
     std::uint8_t statFlag1 = 0, statFlag2 = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("statWord", statWord);
         field("statQuadHi", "statQuadLo", statQuad);
         field("fileSpace", fileSpace);
@@ -185,11 +176,8 @@ struct MiniStat {
     }
 };
 
-struct DiStatsNew {
+struct DiStatsNew : Verb<0x13A00, 516> {
     static constexpr std::uint8_t progress = 1, final = 2, texts = 3;  // what funcType says
-
-    static constexpr std::uint32_t code = 0x13A00;
-    static constexpr std::size_t fixedPart = 516;
 
     std::uint16_t verbVersion = 3;
     std::uint8_t funcType = 0;
@@ -222,8 +210,7 @@ struct DiStatsNew {
     std::array<MiniStat, 8> miniStat;
     std::uint32_t objectsEncrypted = 0, dataEncryptionType = 0, objectsSkipped = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 516);
         field("funcType", funcType);
@@ -279,23 +266,16 @@ struct DiStatsNew {
     }
 };
 
-struct DiBeginRestore {
-    static constexpr std::uint32_t code = 0x11700;
-    static constexpr std::size_t fixedPart = 16;
-
+struct DiBeginRestore : Verb<0x11700, 16> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 16);
     }
 };
 
-struct DiBeginRestoreResp {
-    static constexpr std::uint32_t code = 0x11800;
-    static constexpr std::size_t fixedPart = 40;
-
+struct DiBeginRestoreResp : Verb<0x11800, 40> {
     std::uint16_t verbVersion = 1;
     std::uint8_t replace = 0, tapePrompt = 0, procSubDirs = 0, skipNTPermissions = 0, skipNTSecurity = 0,
                  replaceForced = 0, tapePromptForced = 0, procSubDirsForced = 0, skipNTPermsForced = 0,
@@ -305,8 +285,7 @@ struct DiBeginRestoreResp {
     Text<VF_WIDE> vmBackDir;
     std::uint8_t vmFullType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 40);
         field("replace", replace);
@@ -330,10 +309,7 @@ struct DiBeginRestoreResp {
     }
 };
 
-struct DiRestore {
-    static constexpr std::uint32_t code = 0x11900;
-    static constexpr std::size_t fixedPart = 370;
-
+struct DiRestore : Verb<0x11900, 370> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> node;
     std::uint16_t confirms = 0;
@@ -394,8 +370,7 @@ struct DiRestore {
     Text<VF_WIDE> mountUser, mountType, mountDatamoverHost, mountInitiatingHost, mountBrowserHost;
     SecretBytes mountPassword;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 370);
         field("node", node);
@@ -503,10 +478,7 @@ struct DiRestore {
     }
 };
 
-struct DiRestoreResp {
-    static constexpr std::uint32_t code = 0x11A00;
-    static constexpr std::size_t fixedPart = 63;
-
+struct DiRestoreResp : Verb<0x11A00, 63> {
     std::uint16_t verbVersion = 1;
     std::uint32_t fsID = 0;
     Text<VF_WIDE> srcHL, srcLL, destFS, destHL, destLL;
@@ -517,8 +489,7 @@ struct DiRestoreResp {
     std::uint16_t compGroupType = 0;
     Text<VF_WIDE> genericString;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 63);
         field("fsID", fsID);

@@ -13,82 +13,58 @@
 namespace zar::verb {
 
 // To the known port of a machine, which answers where its agent listens.
-struct DiRequestConnection {
-    static constexpr std::uint32_t code = 0x10200;
-    static constexpr std::size_t fixedPart = 16;
-
+struct DiRequestConnection : Verb<0x10200, 16> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 16);
     }
 };
 
-struct DiPing {
-    static constexpr std::uint32_t code = 0x10A00;
-    static constexpr std::size_t fixedPart = 16;
-
+struct DiPing : Verb<0x10A00, 16> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 16);
     }
 };
 
-struct DiBeginTxn {
-    static constexpr std::uint32_t code = 0x10B00;
-    static constexpr std::size_t fixedPart = 16;
-
+struct DiBeginTxn : Verb<0x10B00, 16> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 16);
     }
 };
 
-struct DiDisconnect {
-    static constexpr std::uint32_t code = 0x11B00;
-    static constexpr std::size_t fixedPart = 16;
-
+struct DiDisconnect : Verb<0x11B00, 16> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 16);
     }
 };
 
 // The agent asks whether it is to go on.
-struct DiConfirm {
-    static constexpr std::uint32_t code = 0x10D00;
-    static constexpr std::size_t fixedPart = 16;
-
+struct DiConfirm : Verb<0x10D00, 16> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 16);
     }
 };
 
-struct DiRequestConnectionResp {
-    static constexpr std::uint32_t code = 0x10300;
-    static constexpr std::size_t fixedPart = 22;
-
+struct DiRequestConnectionResp : Verb<0x10300, 22> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> connectionData;
     std::uint16_t resultCode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 22);
         field("connectionData", connectionData);
@@ -96,17 +72,13 @@ struct DiRequestConnectionResp {
     }
 };
 
-struct DiIdentify {
-    static constexpr std::uint32_t code = 0x10400;
-    static constexpr std::size_t fixedPart = 31;
-
+struct DiIdentify : Verb<0x10400, 31> {
     std::uint16_t verbVersion = 1, charSet = 21;
     std::uint8_t isHsm = 0, forceDES = 0;
     Text<VF_WIDE> nodeName, multiNodeName;
     std::uint8_t nodeBuild = 0, nodeMod = 0, isStandAloneMode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 31);
         field("charSet", charSet);
@@ -120,10 +92,7 @@ struct DiIdentify {
     }
 };
 
-struct DiIdentifyResp {
-    static constexpr std::uint32_t code = 0x10500;
-    static constexpr std::size_t fixedPart = 198;
-
+struct DiIdentifyResp : Verb<0x10500, 198> {
     std::uint16_t verbVersion = 1;
     std::uint8_t version = 0;
     dsDate serverDateTime;
@@ -161,8 +130,7 @@ struct DiIdentifyResp {
     Text<VF_WIDE> replServerName;
     std::uint8_t isWin2012 = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 198);
         field("version", version);
@@ -244,10 +212,7 @@ struct DiIdentifyResp {
     }
 };
 
-struct DiSignOn {
-    static constexpr std::uint32_t code = 0x10600;
-    static constexpr std::size_t fixedPart = 74;
-
+struct DiSignOn : Verb<0x10600, 74> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> id, certificate, platform;
     std::uint8_t sessType = 0;
@@ -260,8 +225,7 @@ struct DiSignOn {
     SecretText<VF_WIDE> vmcPassword;
     Text<VF_WIDE> asNodeName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 74);
         field("id", id);
@@ -280,10 +244,7 @@ struct DiSignOn {
     }
 };
 
-struct DiSignOnResp {
-    static constexpr std::uint32_t code = 0x10700;
-    static constexpr std::size_t fixedPart = 32;
-
+struct DiSignOnResp : Verb<0x10700, 32> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> platform;
     std::uint16_t resultCode = 0;
@@ -292,8 +253,7 @@ struct DiSignOnResp {
     std::uint16_t authorityLevel = 0;
     std::uint8_t isUnicode = 0, deduplication = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 32);
         field("platform", platform);
@@ -310,16 +270,12 @@ struct DiSignOnResp {
     }
 };
 
-struct DiSignOnAuthEx {
-    static constexpr std::uint32_t code = 0x14000;
-    static constexpr std::size_t fixedPart = 25;
-
+struct DiSignOnAuthEx : Verb<0x14000, 25> {
     std::uint16_t verbVersion = 1;
     ByteView authMsgNode, authMsgUserid;
     std::uint8_t isFLR = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 25);
         field("authMsgNode", authMsgNode);
@@ -328,16 +284,12 @@ struct DiSignOnAuthEx {
     }
 };
 
-struct DiAuthResultEx {
-    static constexpr std::uint32_t code = 0x14100;
-    static constexpr std::size_t fixedPart = 32;
-
+struct DiAuthResultEx : Verb<0x14100, 32> {
     std::uint16_t verbVersion = 1;
     dsDate lastAccessNode, lastAccessUserid;
     std::uint8_t resultCodeNode = 0, resultCodeUserid = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 32);
         field("lastAccessNode", lastAccessNode);
@@ -347,18 +299,14 @@ struct DiAuthResultEx {
     }
 };
 
-struct DiEndTxn {
-    static constexpr std::uint32_t code = 0x10C00;
-    static constexpr std::size_t fixedPart = 27;
-
+struct DiEndTxn : Verb<0x10C00, 27> {
     std::uint16_t verbVersion = 1;
     Vote vote{};
     std::uint16_t reason = 0;
     std::uint32_t errorCode = 0;
     Text<VF_WIDE> errorMsg;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 27);
         field("vote", vote);
@@ -368,15 +316,12 @@ struct DiEndTxn {
     }
 };
 
-struct DiResponse {
+struct DiResponse : Verb<0x12000, 18> {
     static constexpr std::uint16_t goOn = 1, stop = 2;
-    static constexpr std::uint32_t code = 0x12000;
-    static constexpr std::size_t fixedPart = 18;
 
     std::uint16_t verbVersion = 1, resp = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 18);
         field("resp", resp);
@@ -384,14 +329,10 @@ struct DiResponse {
 };
 
 // Ends what the agent does for this session or, outside a transaction, all that it does.
-struct DiKillProcess {
-    static constexpr std::uint32_t code = 0x10E00;
-    static constexpr std::size_t fixedPart = 18;
-
+struct DiKillProcess : Verb<0x10E00, 18> {
     std::uint16_t verbVersion = 1, abortCode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 18);
         field("abortCode", abortCode);

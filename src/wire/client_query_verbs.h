@@ -10,11 +10,8 @@
 
 namespace zar::verb {
 
-struct IcQryCfg {
+struct IcQryCfg : Verb<0x1B700, 81> {
     static constexpr std::uint8_t fileSystems = 1, hardware = 2;  // types of questions
-
-    static constexpr std::uint32_t code = 0x1B700;
-    static constexpr std::size_t fixedPart = 81;
 
     std::uint16_t verbVersion = 1;
     std::uint8_t appType = 0, qryType = 0;
@@ -27,8 +24,7 @@ struct IcQryCfg {
     Text<VF_WIDE> secSvrName, csInstallDir, javaHomeDir, csPortNum;
     std::uint32_t csTimeOut = 0, csCopyRate = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("appType", appType);
         field("qryType", qryType);
@@ -48,10 +44,7 @@ struct IcQryCfg {
     }
 };
 
-struct IcQryCfgFSResp {
-    static constexpr std::uint32_t code = 0x1B800;
-    static constexpr std::size_t fixedPart = 82;
-
+struct IcQryCfgFSResp : Verb<0x1B800, 82> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0, numRawLV = 0, numFS = 0, fsBitMap = 0, vmBitMap = 0;
@@ -61,8 +54,7 @@ struct IcQryCfgFSResp {
     std::uint32_t sqlCode = 0;
     Text<VF_WIDE> sqlState, sqlMessage;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);
@@ -81,10 +73,7 @@ struct IcQryCfgFSResp {
     }
 };
 
-struct IcQryCfgHWResp {
-    static constexpr std::uint32_t code = 0x1B900;
-    static constexpr std::size_t fixedPart = 56;
-
+struct IcQryCfgHWResp : Verb<0x1B900, 56> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fileName;
     std::uint32_t fileChkSum = 0;
@@ -94,8 +83,7 @@ struct IcQryCfgHWResp {
     std::uint16_t agentRC = 0;
     Text<VF_WIDE> hdwMessage;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fileName", fileName);
         field("fileChkSum", fileChkSum);
@@ -109,10 +97,7 @@ struct IcQryCfgHWResp {
     }
 };
 
-struct DiBackQry {
-    static constexpr std::uint32_t code = 0x11300;
-    static constexpr std::size_t fixedPart = 113;
-
+struct DiBackQry : Verb<0x11300, 113> {
     std::uint16_t verbVersion = 1, confirms = 0;
     Text<VF_WIDE> node, fs;
     std::uint32_t fsID = 0;
@@ -135,8 +120,7 @@ struct DiBackQry {
     Text<VF_WIDE> veBackupNode;
     std::uint32_t vmFsQryHypervisorType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 113);
         field("confirms", confirms);
@@ -173,10 +157,7 @@ struct DiBackQry {
     }
 };
 
-struct DiBackQryResp {
-    static constexpr std::uint32_t code = 0x11400;
-    static constexpr std::size_t fixedPart = 230;
-
+struct DiBackQryResp : Verb<0x11400, 230> {
     std::uint16_t verbVersion = 6;
     Text<VF_WIDE> node, fsName;
     std::uint32_t fsID = 0;
@@ -215,8 +196,7 @@ struct DiBackQryResp {
     std::uint16_t vmNumDisks = 0;
     Text<VF_WIDE> dbFilePath, dbLogPath;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 230);
         field("node", node);
@@ -269,24 +249,17 @@ struct DiBackQryResp {
     }
 };
 
-struct DiVSSQryComponents {
-    static constexpr std::uint32_t code = 0x1A400;
-    static constexpr std::size_t fixedPart = 18;
-
+struct DiVSSQryComponents : Verb<0x1A400, 18> {
     std::uint16_t verbVersion = 1, type = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 18);
         field("type", type);
     }
 };
 
-struct DiVSSQryComponentsResp {
-    static constexpr std::uint32_t code = 0x1A500;
-    static constexpr std::size_t fixedPart = 45;
-
+struct DiVSSQryComponentsResp : Verb<0x1A500, 45> {
     std::uint16_t verbVersion = 1;
     std::uint8_t usage = 0;
     Text<VF_WIDE> writerName, componentName, componentCaption, componentLogicalPath, componentFullPath;
@@ -294,8 +267,7 @@ struct DiVSSQryComponentsResp {
     Text<VF_WIDE> request;
     std::uint8_t level = 0, isDisplayable = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 45);
         field("usage", usage);
@@ -312,15 +284,11 @@ struct DiVSSQryComponentsResp {
     }
 };
 
-struct DiVSSQryManagedCapacity {
-    static constexpr std::uint32_t code = 0x1A800;
-    static constexpr std::size_t fixedPart = 30;
-
+struct DiVSSQryManagedCapacity : Verb<0x1A800, 30> {
     std::uint16_t verbVersion = 2, type = 0;
     Text<VF_WIDE> alternateNodeName, capacityInfoDir, entityName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 30);
         field("type", type);
@@ -330,16 +298,12 @@ struct DiVSSQryManagedCapacity {
     }
 };
 
-struct DiVSSQryManagedCapacityResp {
-    static constexpr std::uint32_t code = 0x1A900;
-    static constexpr std::size_t fixedPart = 28;
-
+struct DiVSSQryManagedCapacityResp : Verb<0x1A900, 28> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> volumeName;
     std::uint64_t volCapacity = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 28);
         field("volumeName", volumeName);

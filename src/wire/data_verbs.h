@@ -10,71 +10,38 @@
 
 namespace zar::verb {
 
-struct Data {
-    static constexpr std::uint32_t code = 0x07;
-    static constexpr std::size_t fixedPart = 4;
-
+struct Data : Verb<0x07, 4> {
     ByteView data;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.rest("data", data);
-    }
+    void fields(auto&& field) { field.rest("data", data); }
 };
 
-struct ExtData {
-    static constexpr std::uint32_t code = 0x100;
-    static constexpr std::size_t fixedPart = 12;
-
+struct ExtData : Verb<0x100, 12> {
     ByteView data;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.rest("data", data);
-    }
+    void fields(auto&& field) { field.rest("data", data); }
 };
 
 // Whole verbs, one behind the other, as packBlock makes them smaller.
-struct PackedVerbs {
-    static constexpr std::uint32_t code = 0x7A0100;
-    static constexpr std::size_t fixedPart = 12;
-
+struct PackedVerbs : Verb<0x7A0100, 12> {
     ByteView verbs;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.rest("verbs", verbs);
-    }
+    void fields(auto&& field) { field.rest("verbs", verbs); }
 };
 
-struct PartialObjData {
-    static constexpr std::uint32_t code = 0x52;
-    static constexpr std::size_t fixedPart = 4;
-
+struct PartialObjData : Verb<0x52, 4> {
     ByteView data;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.rest("data", data);
-    }
+    void fields(auto&& field) { field.rest("data", data); }
 };
 
-struct PartialObjDataEnh {
-    static constexpr std::uint32_t code = 0x1B00;
-    static constexpr std::size_t fixedPart = 12;
-
+struct PartialObjDataEnh : Verb<0x1B00, 12> {
     ByteView data;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field.rest("data", data);
-    }
+    void fields(auto&& field) { field.rest("data", data); }
 };
 
-struct FramedData {
-    static constexpr std::uint32_t code = 0x200;
-    static constexpr std::size_t fixedPart = 51;
-
+struct FramedData : Verb<0x200, 51> {
     std::uint8_t version = 0;
     std::uint16_t flags = 0;
     std::uint32_t seqNo = 0, crc = 0;
@@ -82,8 +49,7 @@ struct FramedData {
     std::uint32_t blockPos = 0, offsetPos = 0;
     ByteView data;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("flags", flags);
         field("seqNo", seqNo);
@@ -95,10 +61,7 @@ struct FramedData {
     }
 };
 
-struct EndFramedData {
-    static constexpr std::uint32_t code = 0x300;
-    static constexpr std::size_t fixedPart = 52;
-
+struct EndFramedData : Verb<0x300, 52> {
     std::uint8_t version = 0;
     std::uint16_t flags = 0;
     std::uint32_t seqNo = 0, crc = 0;
@@ -106,8 +69,7 @@ struct EndFramedData {
     std::uint64_t objId = 0;
     std::uint32_t blockPos = 0, offsetPos = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("flags", flags);
         field("seqNo", seqNo);
@@ -119,72 +81,48 @@ struct EndFramedData {
     }
 };
 
-struct BeginObjData {
-    static constexpr std::uint32_t code = 0x50;
-    static constexpr std::size_t fixedPart = 12;
-
+struct BeginObjData : Verb<0x50, 12> {
     std::uint64_t versId = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("versIdHi", "versIdLo", versId);
-    }
+    void fields(auto&& field) { field("versIdHi", "versIdLo", versId); }
 };
 
-struct BeginObjDataEnhanced {
-    static constexpr std::uint32_t code = 0x50100;
-    static constexpr std::size_t fixedPart = 25;
-
+struct BeginObjDataEnhanced : Verb<0x50100, 25> {
     std::uint8_t version = 0;
     std::uint64_t versId = 0;
     SecretBytes clientEncrKey;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("versIdHi", "versIdLo", versId);
         field("clientEncrKey", clientEncrKey);
     }
 };
 
-struct EndObjData {
-    static constexpr std::uint32_t code = 0x51;
-    static constexpr std::size_t fixedPart = 13;
-
+struct EndObjData : Verb<0x51, 13> {
     std::uint64_t versId = 0;
     std::uint8_t abortReasonCode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("versIdHi", "versIdLo", versId);
         field("abortReasonCode", abortReasonCode);
     }
 };
 
 // type: 1 metadata follows, 2 data.
-struct StreamMarker {
-    static constexpr std::uint32_t code = 0x400;
-    static constexpr std::size_t fixedPart = 13;
-
+struct StreamMarker : Verb<0x400, 13> {
     std::uint8_t type = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("type", type);
-    }
+    void fields(auto&& field) { field("type", type); }
 };
 
 // The digest of all data of the stream.
-struct EndDataStream {
-    static constexpr std::uint32_t code = 0x700;
-    static constexpr std::size_t fixedPart = 19;
-
+struct EndDataStream : Verb<0x700, 19> {
     std::uint8_t version = 1;
     ByteView MD5Value;
     std::uint32_t MD5Type = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", version == 1 ? 19 : 23);
         field("MD5Value", MD5Value);

@@ -9,24 +9,17 @@
 
 namespace zar::verb {
 
-struct DedupParmsQry {
-    static constexpr std::uint32_t code = 0x4400;
-    static constexpr std::size_t fixedPart = 15;
-
+struct DedupParmsQry : Verb<0x4400, 15> {
     std::uint8_t version = 2;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
     }
 };
 
 // Tiers 2 and 3 hold for larger files; version 1 has only the first.
-struct DedupParmsQryResp {
-    static constexpr std::uint32_t code = 0x4500;
-    static constexpr std::size_t fixedPart = 45;
-
+struct DedupParmsQryResp : Verb<0x4500, 45> {
     // Bits of HashAlgorithms.
     static constexpr std::uint8_t sha1 = 1, sha256 = 0x80;
 
@@ -40,8 +33,7 @@ struct DedupParmsQryResp {
     std::uint64_t rabinMaskT3 = 0;
     std::uint32_t minChunkSizeT3 = 0, maxChunkSizeT3 = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", version == 1 ? 45 : 85);
         field("distDedup", distDedup);
@@ -68,17 +60,13 @@ struct DedupParmsQryResp {
 // is a SHA-1.
 inline constexpr std::uint8_t withSha256 = 2;
 
-struct DedupChunkQry {
-    static constexpr std::uint32_t code = 0x4600;
-    static constexpr std::size_t fixedPart = 27;
-
+struct DedupChunkQry : Verb<0x4600, 27> {
     std::uint8_t version = 1;
     Text<VF_NODE> storagePoolName;
     std::uint32_t chunkLength = 0;
     ByteView SHAvalue;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field.later("storagePoolName", storagePoolName);
@@ -87,18 +75,14 @@ struct DedupChunkQry {
     }
 };
 
-struct DedupChunkQryResp {
-    static constexpr std::uint32_t code = 0x4700;
-    static constexpr std::size_t fixedPart = 28;
-
+struct DedupChunkQryResp : Verb<0x4700, 28> {
     std::uint8_t version = 1;
     std::uint32_t chunkLength = 0;
     ByteView SHAvalue;
     std::uint8_t found = 0;
     Text<VF_NODE> storagePoolName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field("chunkLength", chunkLength);
@@ -108,10 +92,7 @@ struct DedupChunkQryResp {
     }
 };
 
-struct DistDedupChunk {
-    static constexpr std::uint32_t code = 0x600;
-    static constexpr std::size_t fixedPart = 30;
-
+struct DistDedupChunk : Verb<0x600, 30> {
     std::uint8_t version = 1;
     std::uint32_t chunkLength = 0;
     ByteView SHAvalue;
@@ -119,8 +100,7 @@ struct DistDedupChunk {
     std::uint32_t compressedLength = 0;
     std::uint8_t sendData = 0, found = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field("chunkLength", chunkLength);

@@ -183,3 +183,16 @@ struct NameQualifier {
 };
 
 }  // namespace zar
+
+namespace zar::verb {
+
+// What each description of a verb begins with: its code, and the place where its variable area begins.
+// `behind`: bytes behind that area that the length counts. A verb that adds to another one has numbers of
+// its own.
+template <std::uint32_t verbCode, std::size_t variableArea, std::size_t behind = 0>
+struct Verb {
+    static constexpr std::uint32_t code = verbCode;
+    static constexpr std::size_t fixedPart = variableArea, spareBytes = behind;
+};
+
+}  // namespace zar::verb

@@ -11,10 +11,7 @@
 
 namespace zar::verb {
 
-struct FSAdd {
-    static constexpr std::uint32_t code = 0xB0;
-    static constexpr std::size_t fixedPart = 35;
-
+struct FSAdd : Verb<0xB0, 35> {
     Text<VF_FS, DOENCODE> fsName;
     Text<VF_NODE, DOENCODE> fsType;
     ByteView fsInfo;
@@ -22,8 +19,7 @@ struct FSAdd {
     std::uint16_t codePage = 0;
     std::uint64_t occupancy = 0, capacity = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsName", fsName);
         field("fsType", fsType);
         field("fsInfo", fsInfo);
@@ -34,45 +30,33 @@ struct FSAdd {
     }
 };
 
-struct FSDel {
-    static constexpr std::uint32_t code = 0xB2;
-    static constexpr std::size_t fixedPart = 9;
-
+struct FSDel : Verb<0xB2, 9> {
     std::uint32_t fsID = 0;
     Repository repository{};
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("repository", repository);
     }
 };
 
-struct FSQry {
-    static constexpr std::uint32_t code = 0xB3;
-    static constexpr std::size_t fixedPart = 12;
-
+struct FSQry : Verb<0xB3, 12> {
     Text<VF_NODE> node;
     Text<VF_FS, DOENCODE> fsName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsName", fsName);
     }
 };
 
-struct FSQryEnhanced {
-    static constexpr std::uint32_t code = 0x2F100;
-    static constexpr std::size_t fixedPart = 41;
-
+struct FSQryEnhanced : Verb<0x2F100, 41> {
     std::uint8_t version = 1;
     Text<VF_NODE> node;
     Text<VF_FS, DOENCODE> fsName;
     std::uint32_t tocSetToken = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("node", node);
         field("fsName", fsName);
@@ -80,10 +64,7 @@ struct FSQryEnhanced {
     }
 };
 
-struct FSUpd {
-    static constexpr std::uint32_t code = 0xB1;
-    static constexpr std::size_t fixedPart = 39;
-
+struct FSUpd : Verb<0xB1, 39> {
     std::uint32_t fsID = 0;
     std::uint16_t actionVector = 0;
     Text<VF_FS, DOENCODE> fsName;
@@ -92,8 +73,7 @@ struct FSUpd {
     char dirDelimiter = 0;
     std::uint64_t occupancy = 0, capacity = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("actionVector", actionVector);
         field("fsName", fsName);
@@ -105,10 +85,7 @@ struct FSUpd {
     }
 };
 
-struct FSUpdEx {
-    static constexpr std::uint32_t code = 0x87;
-    static constexpr std::size_t fixedPart = 63;
-
+struct FSUpdEx : Verb<0x87, 63> {
     std::uint32_t fsID = 0;
     std::uint16_t actionVector = 0;
     Text<VF_FS, DOENCODE> fsName;
@@ -120,8 +97,7 @@ struct FSUpdEx {
     std::uint8_t dateTimeInGMT = 0;
     std::uint32_t maxPathLength = 0, objectCount = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("actionVector", actionVector);
         field("fsName", fsName);
@@ -137,10 +113,7 @@ struct FSUpdEx {
     }
 };
 
-struct FSUpdEnhanced {
-    static constexpr std::uint32_t code = 0x22700;
-    static constexpr std::size_t fixedPart = 100;
-
+struct FSUpdEnhanced : Verb<0x22700, 100> {
     std::uint8_t version = 1;
     std::uint32_t fsID = 0;
     std::uint64_t actionVector = 0;
@@ -159,8 +132,7 @@ struct FSUpdEnhanced {
     std::uint64_t protectSize = 0;
     Text<VF_MACADDR, DOENCODE> macAddress;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field("fsID", fsID);
@@ -184,10 +156,7 @@ struct FSUpdEnhanced {
     }
 };
 
-struct FSQryResp {
-    static constexpr std::uint32_t code = 0xB4;
-    static constexpr std::size_t fixedPart = 53;
-
+struct FSQryResp : Verb<0xB4, 53> {
     Text<VF_FS> fsName;
     std::uint32_t fsID = 0;
     Text<VF_NODE> fsType;
@@ -197,8 +166,7 @@ struct FSQryResp {
     dsDate backStartDate, backCompleteDate;
     std::uint64_t occupancy = 0, capacity = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsName", fsName);
         field("fsID", fsID);
         field("fsType", fsType);
@@ -212,10 +180,7 @@ struct FSQryResp {
     }
 };
 
-struct FSQryRespEnhanced {
-    static constexpr std::uint32_t code = 0xB5;
-    static constexpr std::size_t fixedPart = 76;
-
+struct FSQryRespEnhanced : Verb<0xB5, 76> {
     Text<VF_FS> fsName;
     std::uint32_t fsID = 0;
     Text<VF_NODE> fsType;
@@ -229,8 +194,7 @@ struct FSQryRespEnhanced {
     dsDate deletionDate;
     std::uint32_t maxPathLength = 0, objectCount = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsName", fsName);
         field("fsID", fsID);
         field("fsType", fsType);
@@ -249,10 +213,7 @@ struct FSQryRespEnhanced {
     }
 };
 
-struct FSQryRespEnhanced2 {
-    static constexpr std::uint32_t code = 0xBC;
-    static constexpr std::size_t fixedPart = 154;
-
+struct FSQryRespEnhanced2 : Verb<0xBC, 154> {
     std::uint8_t version = 4;
     Text<VF_FS> fsName;
     std::uint32_t fsID = 0;
@@ -277,8 +238,7 @@ struct FSQryRespEnhanced2 {
     dsDate decommDate;
     Text<VF_MACADDR> macAddress;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field("fsName", fsName);

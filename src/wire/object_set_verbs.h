@@ -11,10 +11,7 @@
 
 namespace zar::verb {
 
-struct ObjectDescQry {
-    static constexpr std::uint32_t code = 0xB8;
-    static constexpr std::size_t fixedPart = 48;
-
+struct ObjectDescQry : Verb<0xB8, 48> {
     std::uint8_t version = 1;
     Text<VF_NODE> node;
     Text<VF_DEVCLASS, DOENCODE> descr;
@@ -22,8 +19,7 @@ struct ObjectDescQry {
     dsDate insDateLowerBound, insDateUpperBound;
     std::uint8_t objectSetType = 0, objectSetDataType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("node", node);
         field("descr", descr);
@@ -35,18 +31,14 @@ struct ObjectDescQry {
     }
 };
 
-struct ObjectDescQryResp {
-    static constexpr std::uint32_t code = 0xB9;
-    static constexpr std::size_t fixedPart = 38;
-
+struct ObjectDescQryResp : Verb<0xB9, 38> {
     std::uint8_t version = 0;
     Text<VF_TEXT> descr;
     Text<VF_OWNER> owner;
     dsDate insDate;
     std::uint8_t descrVer = 0, objectSetType = 0, objectSetDataType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("descr", descr);
         field("owner", owner);
@@ -57,10 +49,7 @@ struct ObjectDescQryResp {
     }
 };
 
-struct ObjectSetQuery {
-    static constexpr std::uint32_t code = 0x1400;
-    static constexpr std::size_t fixedPart = 90;
-
+struct ObjectSetQuery : Verb<0x1400, 90> {
     std::uint8_t version = 2;
     Text<VF_NODE> node;
     Text<VF_OWNER, DOENCODE> owner;
@@ -70,8 +59,7 @@ struct ObjectSetQuery {
     dsDate insDateLowerBound, insDateUpperBound, expDateLowerBound, expDateUpperBound;
     std::uint8_t objectSetDataType = 0, tocReqd = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("node", node);
         field("owner", owner);
@@ -87,10 +75,7 @@ struct ObjectSetQuery {
     }
 };
 
-struct ObjectSetContentsQuery {
-    static constexpr std::uint32_t code = 0x1500;
-    static constexpr std::size_t fixedPart = 79;
-
+struct ObjectSetContentsQuery : Verb<0x1500, 79> {
     std::uint8_t version = 1;
     Text<VF_NODE> setNode;
     Text<VF_NODE, DOENCODE> setOwner;
@@ -103,8 +88,7 @@ struct ObjectSetContentsQuery {
     Text<VF_HL, DOENCODE> hl;
     Text<VF_LL, DOENCODE> ll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("setNode", setNode);
         field("setOwner", setOwner);
@@ -119,17 +103,13 @@ struct ObjectSetContentsQuery {
     }
 };
 
-struct FSObjectSetQry {
-    static constexpr std::uint32_t code = 0xBA;
-    static constexpr std::size_t fixedPart = 49;
-
+struct FSObjectSetQry : Verb<0xBA, 49> {
     Text<VF_NODE> node;
     Text<VF_FS, DOENCODE> fsName;
     Text<VF_NODE> objSetName;
     std::uint8_t volType = 0, dataType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsName", fsName);
         field("objSetName", objSetName);
@@ -138,16 +118,12 @@ struct FSObjectSetQry {
     }
 };
 
-struct ObjectSetforFSQuery {
-    static constexpr std::uint32_t code = 0x2F000;
-    static constexpr std::size_t fixedPart = 38;
-
+struct ObjectSetforFSQuery : Verb<0x2F000, 38> {
     std::uint16_t verbVersion = 1;
     Text<VF_NODE> node;
     Text<VF_FS, DOENCODE> fsName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("node", node);
         field("fsName", fsName);
@@ -156,19 +132,14 @@ struct ObjectSetforFSQuery {
 
 // Loads tables of contents into a set that queries name by its token. Here and in
 // ImageObjRtrv the variable area begins one byte before the place from which the length counts.
-struct LoadToc {
-    static constexpr std::uint32_t code = 0x22200;
-    static constexpr std::size_t fixedPart = 55;
-    static constexpr std::size_t spareBytes = 1;
-
+struct LoadToc : Verb<0x22200, 55, 1> {
     std::uint16_t verbVersion = 2;
     std::uint8_t action = 0;
     ObjectIds idList;
     std::uint32_t tocSetToken = 0;
     std::uint8_t mergeActive = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("action", action);
         field("idList", idList);
@@ -177,10 +148,7 @@ struct LoadToc {
     }
 };
 
-struct LoadTocResp {
-    static constexpr std::uint32_t code = 0x22300;
-    static constexpr std::size_t fixedPart = 56;
-
+struct LoadTocResp : Verb<0x22300, 56> {
     std::uint16_t verbVersion = 0;
     std::uint32_t tocSetToken = 0;
     std::uint8_t status = 0;
@@ -188,8 +156,7 @@ struct LoadTocResp {
     std::uint8_t percentComplete = 0;
     std::uint16_t statusQryDelay = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("tocSetToken", tocSetToken);
         field("status", status);
@@ -199,11 +166,7 @@ struct LoadTocResp {
     }
 };
 
-struct ImageObjRtrv {
-    static constexpr std::uint32_t code = 0x22400;
-    static constexpr std::size_t fixedPart = 72;
-    static constexpr std::size_t spareBytes = 1;
-
+struct ImageObjRtrv : Verb<0x22400, 72, 1> {
     std::uint16_t verbVersion = 1;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -213,8 +176,7 @@ struct ImageObjRtrv {
     ObjState objState{};
     std::uint32_t tocSetToken = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fsID", fsID);
         field("objType", objType);
@@ -227,30 +189,22 @@ struct ImageObjRtrv {
 };
 
 // Asks the client for the next volume.
-struct GetVolumeInfo {
-    static constexpr std::uint32_t code = 0x10000;
-    static constexpr std::size_t fixedPart = 35;
-
+struct GetVolumeInfo : Verb<0x10000, 35> {
     std::uint8_t version = 1, volumeOrder = 0, volumeNumber = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("volumeOrder", volumeOrder);
         field("volumeNumber", volumeNumber);
     }
 };
 
-struct GetVolumeInfoResp {
-    static constexpr std::uint32_t code = 0x10001;
-    static constexpr std::size_t fixedPart = 38;
-
+struct GetVolumeInfoResp : Verb<0x10001, 38> {
     std::uint8_t version = 2, volumeType = 0;
     Text<VF_NODE> volumeName;
     ByteView recSpecs;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("volumeType", volumeType);
         field.later("volumeName", volumeName);
@@ -259,10 +213,7 @@ struct GetVolumeInfoResp {
 };
 
 // The header of a set, also the answer to a query for sets.
-struct ObjectSetInsNorm {
-    static constexpr std::uint32_t code = 0x1100;
-    static constexpr std::size_t fixedPart = 122;
-
+struct ObjectSetInsNorm : Verb<0x1100, 122> {
     std::uint8_t version = 0;
     Text<VF_NODE> nodeName, platform, domainName, objectSetName;
     std::uint8_t objectSetType = 0, tocExists = 0;
@@ -279,8 +230,7 @@ struct ObjectSetInsNorm {
     ByteView nodeNmList;
     std::uint8_t baseDataType = 0, skipMTOC = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("nodeName", nodeName);
         field("platform", platform);
@@ -308,10 +258,7 @@ struct ObjectSetInsNorm {
     }
 };
 
-struct ObjectInsNorm {
-    static constexpr std::uint32_t code = 0x1000;
-    static constexpr std::size_t fixedPart = 149;
-
+struct ObjectInsNorm : Verb<0x1000, 149> {
     std::uint8_t version = 0, entryType = 0;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FSNAME> fsName;
@@ -342,8 +289,7 @@ struct ObjectInsNorm {
     ByteView clientDataHdr;
     Text<VF_HL> hlFilter;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("entryType", entryType);
         field("nodeName", nodeName);
@@ -383,10 +329,7 @@ struct ObjectInsNorm {
 };
 
 // One entry of a set's table of contents.
-struct ObjectSetTOC {
-    static constexpr std::uint32_t code = 0x1200;
-    static constexpr std::size_t fixedPart = 170;
-
+struct ObjectSetTOC : Verb<0x1200, 170> {
     std::uint8_t version = 0, entryType = 0;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FSNAME> fsName;
@@ -409,8 +352,7 @@ struct ObjectSetTOC {
     std::uint64_t sizeEstimate = 0;
     ByteView position;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("entryType", entryType);
         field("nodeName", nodeName);
@@ -443,23 +385,14 @@ struct ObjectSetTOC {
     }
 };
 
-struct ObjectSetTOCIndex {
-    static constexpr std::uint32_t code = 0x1300;
-    static constexpr std::size_t fixedPart = 36;
-
+struct ObjectSetTOCIndex : Verb<0x1300, 36> {
     std::uint64_t tocIndex = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("tocIndexHi", "tocIndexLo", tocIndex);
-    }
+    void fields(auto&& field) { field("tocIndexHi", "tocIndexLo", tocIndex); }
 };
 
 // The master table of contents: one entry for each set on the volumes.
-struct ObjectSetMTOC {
-    static constexpr std::uint32_t code = 0x1900;
-    static constexpr std::size_t fixedPart = 77;
-
+struct ObjectSetMTOC : Verb<0x1900, 77> {
     std::uint8_t version = 0;
     std::uint32_t dataOffset = 0;
     Text<VF_NODE> nodeName, platform, objectSetName;
@@ -475,8 +408,7 @@ struct ObjectSetMTOC {
     std::uint32_t objSetTocVolIdx = 0;
     ByteView objectSetTocPosition;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("dataOffset", dataOffset);
         field("nodeName", nodeName);
@@ -498,16 +430,10 @@ struct ObjectSetMTOC {
     }
 };
 
-struct ObjectSetMTOCIndex {
-    static constexpr std::uint32_t code = 0x1A00;
-    static constexpr std::size_t fixedPart = 36;
-
+struct ObjectSetMTOCIndex : Verb<0x1A00, 36> {
     std::uint64_t mtocIndex = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("mtocIndexHi", "mtocIndexLo", mtocIndex);
-    }
+    void fields(auto&& field) { field("mtocIndexHi", "mtocIndexLo", mtocIndex); }
 };
 
 }  // namespace zar::verb

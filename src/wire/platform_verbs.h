@@ -10,17 +10,13 @@
 namespace zar::verb {
 
 // The applications in one machine, as a scan has found them, or why it has found none.
-struct AddPlatformRelationship {
-    static constexpr std::uint32_t code = 0x67600;
-    static constexpr std::size_t fixedPart = 59;
-
+struct AddPlatformRelationship : Verb<0x67600, 59> {
     std::uint16_t verbVersion = 1;
     std::uint16_t groupType = 0, scanResult = 0;
     dsDate scanDate;
     Text<VF_WIDE> node, center, datacenter, platform, details, machineGuid, applications, message;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 59);
         field("groupType", groupType);

@@ -8,27 +8,17 @@
 
 namespace zar::verb {
 
-struct PSQry {
-    static constexpr std::uint32_t code = 0xA0;
-    static constexpr std::size_t fixedPart = 8;
-
+struct PSQry : Verb<0xA0, 8> {
     Text<VF_NODE> node;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("node", node);
-    }
+    void fields(auto&& field) { field("node", node); }
 };
 
-struct PSQryEnhanced {
-    static constexpr std::uint32_t code = 0x9100;
-    static constexpr std::size_t fixedPart = 37;
-
+struct PSQryEnhanced : Verb<0x9100, 37> {
     std::uint8_t version = 1;
     Text<VF_NODE> node, ssName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("node", node);
         field("ssName", ssName);
@@ -36,40 +26,24 @@ struct PSQryEnhanced {
 };
 
 // The policy set in the form that src/options/ parses.
-struct PSQryResp {
-    static constexpr std::uint32_t code = 0xA1;
-    static constexpr std::size_t fixedPart = 8;
-
+struct PSQryResp : Verb<0xA1, 8> {
     ByteView psData;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("psData", psData);
-    }
+    void fields(auto&& field) { field("psData", psData); }
 };
 
-struct QueryConfig {
-    static constexpr std::uint32_t code = 0x9200;
-    static constexpr std::size_t fixedPart = 29;
-
+struct QueryConfig : Verb<0x9200, 29> {
     std::uint8_t version = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("version", version);
-    }
+    void fields(auto&& field) { field("version", version); }
 };
 
-struct QueryConfigResp {
-    static constexpr std::uint32_t code = 0x9300;
-    static constexpr std::size_t fixedPart = 41;
-
+struct QueryConfigResp : Verb<0x9300, 41> {
     std::uint8_t version = 0;
     Text<VF_NODE> hlAddress, llAddress, ssName;
     std::uint8_t ssl = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("hlAddress", hlAddress);
         field("llAddress", llAddress);
@@ -79,15 +53,11 @@ struct QueryConfigResp {
 };
 
 // Tells the virtual server what the coming transaction is bound to.
-struct VsTxnMcSetting {
-    static constexpr std::uint32_t code = 0x10006;
-    static constexpr std::size_t fixedPart = 41;
-
+struct VsTxnMcSetting : Verb<0x10006, 41> {
     std::uint32_t copyGroup = 0, mgmtClass = 0;
     std::uint8_t txnType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("copyGroup", copyGroup);
         field("mgmtClass", mgmtClass);
         field("txnType", txnType);

@@ -8,17 +8,13 @@
 
 namespace zar::verb {
 
-struct ProxyNodeBegin {
-    static constexpr std::uint32_t code = 0x31100;
-    static constexpr std::size_t fixedPart = 31;
-
+struct ProxyNodeBegin : Verb<0x31100, 31> {
     std::uint8_t proxBegVer = 1;
     Text<VF_NODE, DOENCODE> targetNode;
     Text<VF_NODE> platform;
     std::uint16_t serverAffinityID = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("proxBegVer", proxBegVer);
         field("targetNode", targetNode);
         field("platform", platform);
@@ -26,10 +22,7 @@ struct ProxyNodeBegin {
     }
 };
 
-struct ProxyNodeOpResp {
-    static constexpr std::uint32_t code = 0x31200;
-    static constexpr std::size_t fixedPart = 50;
-
+struct ProxyNodeOpResp : Verb<0x31200, 50> {
     std::uint8_t verbVer = 1, opType = 0;
     std::uint16_t opRc = 0;
     Text<VF_NODE> nodeName, platform;
@@ -42,8 +35,7 @@ struct ProxyNodeOpResp {
     std::uint16_t serverAffinityID = 0;
     std::uint8_t distDedup = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVer", verbVer);
         field("opType", opType);
         field("opRc", opRc);
@@ -65,44 +57,30 @@ struct ProxyNodeOpResp {
     }
 };
 
-struct ProxyNodeEnd {
-    static constexpr std::uint32_t code = 0x31300;
-    static constexpr std::size_t fixedPart = 25;
-
+struct ProxyNodeEnd : Verb<0x31300, 25> {
     std::uint8_t proxEndVer = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("proxEndVer", proxEndVer);
-    }
+    void fields(auto&& field) { field("proxEndVer", proxEndVer); }
 };
 
-struct ProxyNodeQry {
-    static constexpr std::uint32_t code = 0x31400;
-    static constexpr std::size_t fixedPart = 26;
-
+struct ProxyNodeQry : Verb<0x31400, 26> {
     std::uint8_t proxQryVer = 1, qryType = 0;
     Text<VF_NODE, DOENCODE> targetNode;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("proxQryVer", proxQryVer);
         field("qryType", qryType);
         field("targetNode", targetNode);
     }
 };
 
-struct ProxyNodeQryResp {
-    static constexpr std::uint32_t code = 0x31500;
-    static constexpr std::size_t fixedPart = 48;
-
+struct ProxyNodeQryResp : Verb<0x31500, 48> {
     std::uint8_t proxQryRVer = 1;
     std::uint16_t opRc = 0;
     Text<VF_NODE> authTargetNode, peerTargetNode, hlAddress, llAddress;
     std::uint8_t addrType = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("proxQryRVer", proxQryRVer);
         field("opRc", opRc);
         field("authTargetNode", authTargetNode);
@@ -113,16 +91,12 @@ struct ProxyNodeQryResp {
     }
 };
 
-struct RegisterCad {
-    static constexpr std::uint32_t code = 0x31600;
-    static constexpr std::size_t fixedPart = 38;
-
+struct RegisterCad : Verb<0x31600, 38> {
     std::uint8_t registerCadVer = 1;
     Text<VF_NODE> hlAddress, llAddress;
     std::uint8_t addrType = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("registerCadVer", registerCadVer);
         field("hlAddress", hlAddress);
         field("llAddress", llAddress);
@@ -130,15 +104,11 @@ struct RegisterCad {
     }
 };
 
-struct RegisterCadResp {
-    static constexpr std::uint32_t code = 0x31700;
-    static constexpr std::size_t fixedPart = 33;
-
+struct RegisterCadResp : Verb<0x31700, 33> {
     std::uint8_t regCadRespVer = 1;
     std::uint32_t opRC = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("regCadRespVer", regCadRespVer);
         field("opRC", opRC);
     }

@@ -12,15 +12,11 @@
 
 namespace zar::verb {
 
-struct BackActiveQry {
-    static constexpr std::uint32_t code = 0x60;
-    static constexpr std::size_t fixedPart = 9;
-
+struct BackActiveQry : Verb<0x60, 9> {
     std::uint32_t fsID = 0;
     ObjType objType{};
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
     }
@@ -29,10 +25,7 @@ struct BackActiveQry {
 // An object of which only the name is left: a question asks for such ones, an answer is one.
 inline constexpr std::uint8_t defunctObject = 2;
 
-struct BackQry {
-    static constexpr std::uint32_t code = 0x47;
-    static constexpr std::size_t fixedPart = 43;
-
+struct BackQry : Verb<0x47, 43> {
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -44,8 +37,7 @@ struct BackQry {
     std::uint8_t defunct = 0, ordering = 0;
     dsDate pitRestDate;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsID", fsID);
         field("objType", objType);
@@ -64,10 +56,7 @@ struct BackQry {
 // Of the next verb's avoidGroupInfo: members of groups that are still built are wanted, too.
 inline constexpr std::uint8_t withOpenGroups = 2;
 
-struct BackQryEnhanced3 {
-    static constexpr std::uint32_t code = 0x3F00;
-    static constexpr std::size_t fixedPart = 80;
-
+struct BackQryEnhanced3 : Verb<0x3F00, 80> {
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -82,8 +71,7 @@ struct BackQryEnhanced3 {
     std::uint32_t tocSetToken = 0;
     std::uint8_t version = 0, avoidGroupInfo = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsID", fsID);
         field("objType", objType);
@@ -104,10 +92,7 @@ struct BackQryEnhanced3 {
     }
 };
 
-struct BackQryGroups {
-    static constexpr std::uint32_t code = 0x4E;
-    static constexpr std::size_t fixedPart = 43;
-
+struct BackQryGroups : Verb<0x4E, 43> {
     std::uint8_t version = 3;
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
@@ -120,8 +105,7 @@ struct BackQryGroups {
     std::uint32_t tocSetToken = 0;
     std::uint8_t ordering = 0, avoidGroupInfo = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("node", node);
         field("fsID", fsID);
@@ -139,10 +123,7 @@ struct BackQryGroups {
 
 // What changed between two moments. Clocks go wrong, so that a moment is also the number that the next
 // version got then; 0 where only its date is known. Older servers look at the dates.
-struct PITReconQry {
-    static constexpr std::uint32_t code = 0x4A;
-    static constexpr std::size_t fixedPart = 44;
-
+struct PITReconQry : Verb<0x4A, 44> {
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -150,8 +131,7 @@ struct PITReconQry {
     dsDate fromDate, toDate;
     std::uint64_t fromNumber = 0, toNumber = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsID", fsID);
         field("objType", objType);
@@ -163,10 +143,7 @@ struct PITReconQry {
     }
 };
 
-struct PITReconQryResp {
-    static constexpr std::uint32_t code = 0x4B;
-    static constexpr std::size_t fixedPart = 61;
-
+struct PITReconQryResp : Verb<0x4B, 61> {
     std::uint8_t action = 0;
     Text<VF_HL> hl;
     Text<VF_LL> ll;
@@ -174,8 +151,7 @@ struct PITReconQryResp {
     std::array<std::uint32_t, 5> restoreOrder{};
     ByteView objInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("action", action);
         field("hl", hl);
         field("ll", ll);
@@ -195,8 +171,7 @@ struct PITReconQryRespEnh : PITReconQryResp {
     std::array<std::uint32_t, 5> baseRestoreOrder{};
     ByteView baseObjInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         PITReconQryResp::fields(field);
         field("objType", objType);
         field("groupType", groupType);
@@ -206,10 +181,7 @@ struct PITReconQryRespEnh : PITReconQryResp {
     }
 };
 
-struct BackActiveQryResp {
-    static constexpr std::uint32_t code = 0x61;
-    static constexpr std::size_t fixedPart = 36;
-
+struct BackActiveQryResp : Verb<0x61, 36> {
     Text<VF_HL> hl;
     Text<VF_LL> ll;
     std::uint32_t copyGroup = 0, mgmtClass = 0;
@@ -218,8 +190,7 @@ struct BackActiveQryResp {
     std::uint8_t defunct = 0;
     ByteView objInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("hl", hl);
         field("ll", ll);
         field("copyGroup", copyGroup);
@@ -247,8 +218,7 @@ struct BackupAnswer {
     std::uint8_t defunct = 0;
     ByteView objInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsID", fsID);
         field("objType", objType);
         field("hl", hl);
@@ -267,15 +237,9 @@ struct BackupAnswer {
     }
 };
 
-struct BackQryResp : BackupAnswer<std::uint64_t> {
-    static constexpr std::uint32_t code = 0x0E;
-    static constexpr std::size_t fixedPart = 66;
-};
+struct BackQryResp : Verb<0x0E, 66>, BackupAnswer<std::uint64_t> {};
 
-struct BackQryRespEnhanced2 : BackupAnswer<RestoreOrder> {
-    static constexpr std::uint32_t code = 0x59;
-    static constexpr std::size_t fixedPart = 94;
-};
+struct BackQryRespEnhanced2 : Verb<0x59, 94>, BackupAnswer<RestoreOrder> {};
 
 struct BackQryRespEnhanced3 : BackQryRespEnhanced2 {
     static constexpr std::uint32_t code = 0x4D;
@@ -289,8 +253,7 @@ struct BackQryRespEnhanced3 : BackQryRespEnhanced2 {
     GroupMembers groupInfo;
     std::uint8_t objFlags = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         BackQryRespEnhanced2::fields(field);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);

@@ -10,31 +10,23 @@
 
 namespace zar::verb {
 
-struct QryAuthNodes {
-    static constexpr std::uint32_t code = 0x20000;
-    static constexpr std::size_t fixedPart = 48;
-
+struct QryAuthNodes : Verb<0x20000, 48> {
     std::uint16_t verbVersion = 1;
     std::uint8_t nodeType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("nodeType", nodeType);
     }
 };
 
-struct QryAuthNodesResp {
-    static constexpr std::uint32_t code = 0x20100;
-    static constexpr std::size_t fixedPart = 67;
-
+struct QryAuthNodesResp : Verb<0x20100, 67> {
     std::uint16_t verbVersion = 0;
     Text<VF_NODE> nodeName, platform, policyDomain;
     std::uint32_t daysSinceLastAccess = 0, daysSincePasswordSet = 0;
     std::uint8_t locked = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("nodeName", nodeName);
         field("platform", platform);
@@ -45,32 +37,23 @@ struct QryAuthNodesResp {
     }
 };
 
-struct QryRemoteFS {
-    static constexpr std::uint32_t code = 0x20200;
-    static constexpr std::size_t fixedPart = 50;
-    static constexpr std::size_t spareBytes = 1;
-
+struct QryRemoteFS : Verb<0x20200, 50, 1> {
     std::uint16_t verbVersion = 1;
     Text<VF_NODE> nodeName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("nodeName", nodeName);
     }
 };
 
-struct QryRemoteFSResp {
-    static constexpr std::uint32_t code = 0x20300;
-    static constexpr std::size_t fixedPart = 70;
-
+struct QryRemoteFSResp : Verb<0x20300, 70> {
     std::uint16_t verbVersion = 0;
     Text<VF_FS> fsName;
     Text<VF_NODE> fsType;
     std::uint64_t capacity = 0, occupancy = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("fsName", fsName);
         field("fsType", fsType);
@@ -79,17 +62,13 @@ struct QryRemoteFSResp {
     }
 };
 
-struct RemoteOpInit {
-    static constexpr std::uint32_t code = 0x20400;
-    static constexpr std::size_t fixedPart = 57;
-
+struct RemoteOpInit : Verb<0x20400, 57> {
     std::uint16_t verbVersion = 1;
     std::uint8_t remoteMoverType = 0, operation = 0, mountWait = 0;
     Text<VF_NODE> destinationPool, nodeName;
     ByteView diskList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("remoteMoverType", remoteMoverType);
         field("operation", operation);
@@ -100,40 +79,28 @@ struct RemoteOpInit {
     }
 };
 
-struct RemoteOpInitResp {
-    static constexpr std::uint32_t code = 0x20500;
-    static constexpr std::size_t fixedPart = 20;
-
+struct RemoteOpInitResp : Verb<0x20500, 20> {
     std::uint16_t verbVersion = 0, resultCode = 0;
     ByteView handleList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("resultCode", resultCode);
         field("handleList", handleList);
     }
 };
 
-struct RemoteOpEndDef {
-    static constexpr std::uint32_t code = 0x20600;
-    static constexpr std::size_t fixedPart = 50;
-    static constexpr std::size_t spareBytes = 1;
-
+struct RemoteOpEndDef : Verb<0x20600, 50, 1> {
     std::uint16_t verbVersion = 1;
     Text<VF_NODE> nodeName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("nodeName", nodeName);
     }
 };
 
-struct RemoteOpEndDefResp {
-    static constexpr std::uint32_t code = 0x20700;
-    static constexpr std::size_t fixedPart = 105;
-
+struct RemoteOpEndDefResp : Verb<0x20700, 105> {
     std::uint16_t verbVersion = 0;
     std::uint32_t processID = 0;
     dsDate procStartTime;
@@ -149,8 +116,7 @@ struct RemoteOpEndDefResp {
     Text<VF_NODE> nodeName, initiatingAdmin;
     std::uint8_t status = 0, abortReasonCode = 0, valuesToIgnore = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("processID", processID);
         field("procStartTime", procStartTime);
@@ -172,25 +138,17 @@ struct RemoteOpEndDefResp {
     }
 };
 
-struct RemoteOpProgress {
-    static constexpr std::uint32_t code = 0x20800;
-    static constexpr std::size_t fixedPart = 50;
-    static constexpr std::size_t spareBytes = 1;
-
+struct RemoteOpProgress : Verb<0x20800, 50, 1> {
     std::uint16_t verbVersion = 1;
     ByteView procToken;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("procToken", procToken);
     }
 };
 
-struct RemoteOpProgressResp {
-    static constexpr std::uint32_t code = 0x20900;
-    static constexpr std::size_t fixedPart = 42;
-
+struct RemoteOpProgressResp : Verb<0x20900, 42> {
     std::uint16_t verbVersion = 0;
     std::uint32_t processID = 0;
     dsDate procEndTime;
@@ -199,8 +157,7 @@ struct RemoteOpProgressResp {
     std::uint8_t status = 0, abortReasonCode = 0, percentComplete = 0;
     std::uint16_t statusQryDelay = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("processID", processID);
         field("procEndTime", procEndTime);
@@ -213,26 +170,19 @@ struct RemoteOpProgressResp {
     }
 };
 
-struct RemoteOpQry {
-    static constexpr std::uint32_t code = 0x20A00;
-    static constexpr std::size_t fixedPart = 51;
-
+struct RemoteOpQry : Verb<0x20A00, 51> {
     std::uint16_t verbVersion = 1;
     Text<VF_NODE, DOENCODE> nodeName;
     std::uint8_t remoteMoverType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("nodeName", nodeName);
         field("remoteMoverType", remoteMoverType);
     }
 };
 
-struct RemoteOpQryResp {
-    static constexpr std::uint32_t code = 0x20B00;
-    static constexpr std::size_t fixedPart = 117;
-
+struct RemoteOpQryResp : Verb<0x20B00, 117> {
     std::uint16_t verbVersion = 0;
     ByteView procToken;
     std::uint32_t processID = 0;
@@ -251,8 +201,7 @@ struct RemoteOpQryResp {
     Text<VF_NODE> initiatingAdmin;
     std::uint8_t valuesToIgnore = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("procToken", procToken);
         field("processID", processID);
@@ -276,29 +225,19 @@ struct RemoteOpQryResp {
     }
 };
 
-struct RemoteRefNDMPBck {
-    static constexpr std::uint32_t code = 0x20C00;
-    static constexpr std::size_t fixedPart = 47;
-
+struct RemoteRefNDMPBck : Verb<0x20C00, 47> {
     std::uint16_t verbVersion = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("verbVersion", verbVersion);
-    }
+    void fields(auto&& field) { field("verbVersion", verbVersion); }
 };
 
-struct RemoteRefNDMPRst {
-    static constexpr std::uint32_t code = 0x20D00;
-    static constexpr std::size_t fixedPart = 58;
-
+struct RemoteRefNDMPRst : Verb<0x20D00, 58> {
     std::uint16_t verbVersion = 1;
     Text<VF_FS> destFsName;
     Text<VF_HL> destHL;
     Text<VF_LL> destLL;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("destFsName", destFsName);
         field("destHL", destHL);
@@ -306,30 +245,21 @@ struct RemoteRefNDMPRst {
     }
 };
 
-struct RemoteDataRef {
-    static constexpr std::uint32_t code = 0x21000;
-    static constexpr std::size_t fixedPart = 50;
-
+struct RemoteDataRef : Verb<0x21000, 50> {
     std::uint16_t verbVersion = 1;
     ByteView extentList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("extentList", extentList);
     }
 };
 
-struct RemoteOpCancel {
-    static constexpr std::uint32_t code = 0x21200;
-    static constexpr std::size_t fixedPart = 50;
-    static constexpr std::size_t spareBytes = 1;
-
+struct RemoteOpCancel : Verb<0x21200, 50, 1> {
     std::uint16_t verbVersion = 1;
     ByteView procToken;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("procToken", procToken);
     }

@@ -35,34 +35,26 @@ using ObjectParts = EntryList<ObjectPartFormat>;
 
 namespace zar::verb {
 
-struct ObjRtrv {
-    static constexpr std::uint32_t code = 0x48;
-    static constexpr std::size_t fixedPart = 10;
-
+struct ObjRtrv : Verb<0x48, 10> {
     Repository repository{};
     std::uint8_t mountWait = 0;
     ObjectIds versIdList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("repository", repository);
         field("mountWait", mountWait);
         field("versIdList", versIdList);
     }
 };
 
-struct ObjRtrvEnhanced {
-    static constexpr std::uint32_t code = 0x2F400;
-    static constexpr std::size_t fixedPart = 40;
-
+struct ObjRtrvEnhanced : Verb<0x2F400, 40> {
     std::uint16_t verbVersion = 1;
     Repository repository{};
     std::uint8_t mountWait = 0;
     std::uint32_t tocSetToken = 0;
     ObjectIds versIdList;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("repository", repository);
         field("mountWait", mountWait);
@@ -72,18 +64,14 @@ struct ObjRtrvEnhanced {
 };
 
 // Each part comes as PartialObjData verbs, plain, and ends with EndObjData.
-struct ObjectRtrvPartial {
-    static constexpr std::uint32_t code = 0x2F300;
-    static constexpr std::size_t fixedPart = 28;
-
+struct ObjectRtrvPartial : Verb<0x2F300, 28> {
     std::uint16_t verbVersion = 1;
     Repository repository{};
     std::uint8_t mountWait = 0;
     std::uint64_t versId = 0;
     ObjectParts parts;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("repository", repository);
         field("mountWait", mountWait);
@@ -93,10 +81,7 @@ struct ObjectRtrvPartial {
 };
 
 // Byte limits are in KiB where the server has function 46, in bytes elsewhere.
-struct NoQueryRestore {
-    static constexpr std::uint32_t code = 0x53;
-    static constexpr std::size_t fixedPart = 58;
-
+struct NoQueryRestore : Verb<0x53, 58> {
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
     ObjType objType{};
@@ -111,8 +96,7 @@ struct NoQueryRestore {
     dsDate timeStamp;
     Text<VF_NODE, DOENCODE> stAgentName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsID", fsID);
         field("objType", objType);
@@ -140,45 +124,31 @@ struct NoQueryRestoreEnh : NoQueryRestore {
 
     std::uint8_t version = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         NoQueryRestore::fields(field);
     }
 };
 
-struct EndNoQueryRestore {
-    static constexpr std::uint32_t code = 0x55;
-    static constexpr std::size_t fixedPart = 5;
-
+struct EndNoQueryRestore : Verb<0x55, 5> {
     std::uint8_t abortReasonCode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("abortReasonCode", abortReasonCode);
-    }
+    void fields(auto&& field) { field("abortReasonCode", abortReasonCode); }
 };
 
 // The server names the restore by a time, and offers further sessions for it.
-struct RestoreObjectInfo {
-    static constexpr std::uint32_t code = 0x7200;
-    static constexpr std::size_t fixedPart = 23;
-
+struct RestoreObjectInfo : Verb<0x7200, 23> {
     std::uint16_t lanFreeSessions = 0, lanSessions = 0;
     dsDate timeStamp;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("lanFreeSessions", lanFreeSessions);
         field("lanSessions", lanSessions);
         field("timeStamp", timeStamp);
     }
 };
 
-struct ObjectNoQueryRestore {
-    static constexpr std::uint32_t code = 0x1600;
-    static constexpr std::size_t fixedPart = 105;
-
+struct ObjectNoQueryRestore : Verb<0x1600, 105> {
     std::uint8_t version = 2;
     Text<VF_NODE> setNode;
     Text<VF_NODE, DOENCODE> setOwner;
@@ -197,8 +167,7 @@ struct ObjectNoQueryRestore {
     std::uint32_t tocSetToken = 0;
     std::uint8_t dataType = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("setNode", setNode);
         field("setOwner", setOwner);
@@ -221,28 +190,18 @@ struct ObjectNoQueryRestore {
     }
 };
 
-struct EndObjectNoQueryRestore {
-    static constexpr std::uint32_t code = 0x1700;
-    static constexpr std::size_t fixedPart = 29;
-
+struct EndObjectNoQueryRestore : Verb<0x1700, 29> {
     std::uint8_t abortReasonCode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("abortReasonCode", abortReasonCode);
-    }
+    void fields(auto&& field) { field("abortReasonCode", abortReasonCode); }
 };
 
 // Lists the restores that can be restarted.
-struct RestoreQry {
-    static constexpr std::uint32_t code = 0x62;
-    static constexpr std::size_t fixedPart = 20;
-
+struct RestoreQry : Verb<0x62, 20> {
     Text<VF_NODE> node;
     Text<VF_OWNER, DOENCODE> owner;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("owner", owner);
     }
@@ -263,8 +222,7 @@ struct RestoreInterrupted {
     ByteView options;
     std::uint32_t sessionNum = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("node", node);
         field("fsID", fsID);
         field("objType", objType);
@@ -285,25 +243,15 @@ struct RestoreInterrupted {
     }
 };
 
-struct RestoreQryResp : RestoreInterrupted<std::uint16_t> {
-    static constexpr std::uint32_t code = 0x63;
-    static constexpr std::size_t fixedPart = 65;
-};
+struct RestoreQryResp : Verb<0x63, 65>, RestoreInterrupted<std::uint16_t> {};
 
-struct RestoreQryEnhResp : RestoreInterrupted<std::uint32_t> {
-    static constexpr std::uint32_t code = 0x65100;
-    static constexpr std::size_t fixedPart = 75;
-};
+struct RestoreQryEnhResp : Verb<0x65100, 75>, RestoreInterrupted<std::uint32_t> {};
 
-struct CancelRestore {
-    static constexpr std::uint32_t code = 0x64;
-    static constexpr std::size_t fixedPart = 26;
-
+struct CancelRestore : Verb<0x64, 26> {
     std::uint32_t sessionNum = 0;
     dsDate restStartTime;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("sessionNum", sessionNum);
         field("restStartTime", restStartTime);
     }

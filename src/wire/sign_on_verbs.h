@@ -14,12 +14,8 @@
 
 namespace zar::verb {
 
-struct Identify {
-    static constexpr std::uint32_t code = 0x1D;
-    static constexpr std::size_t fixedPart = 4;
-
-    template <class Visitor>
-    void fields(Visitor&&) {}
+struct Identify : Verb<0x1D, 4> {
+    void fields(auto&&) {}
 };
 
 // A password proves itself by a key that takes long to derive, and differs with server and node. Both
@@ -41,10 +37,7 @@ using KeySalt = std::array<std::uint8_t, 16>;
 
 // Its texts are in the character set that charSet names. The salt stands behind them, where older ends
 // look for nothing.
-struct IdentifyResp {
-    static constexpr std::uint32_t code = 0x1E;
-    static constexpr std::size_t fixedPart = 45;
-
+struct IdentifyResp : Verb<0x1E, 45> {
     std::uint8_t version = 102, charSet = CS_ASCII;
     dsDate serverDateTime;
     Text<VF_NODE> serverName, serverType;
@@ -52,8 +45,7 @@ struct IdentifyResp {
     ServerFunctions funcMap;
     KeySalt salt{};
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("charSet", charSet);
         field("serverDateTime", serverDateTime);
@@ -73,10 +65,7 @@ struct IdentifyResp {
 };
 
 // A storage agent's, ahead of the server's own.
-struct SAIdentifyResp {
-    static constexpr std::uint32_t code = 0xBB;
-    static constexpr std::size_t fixedPart = 53;
-
+struct SAIdentifyResp : Verb<0xBB, 53> {
     std::uint8_t version = 102, charSet = CS_ASCII;
     dsDate serverDateTime;
     Text<VF_NODE> serverName, serverType;
@@ -84,8 +73,7 @@ struct SAIdentifyResp {
     ServerFunctions funcMap;
     Text<VF_NODE> sslInfo, SASSLInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("charSet", charSet);
         field("serverDateTime", serverDateTime);
@@ -101,10 +89,7 @@ struct SAIdentifyResp {
     }
 };
 
-struct SignOn {
-    static constexpr std::uint32_t code = 0x1A;
-    static constexpr std::size_t fixedPart = 42;
-
+struct SignOn : Verb<0x1A, 42> {
     std::uint8_t version = 102;
     Text<VF_NODE> platform;
     std::uint8_t sessType = 0, idType = 0;
@@ -115,8 +100,7 @@ struct SignOn {
     char anyMatchChar = 0, exactMatchChar = 0;
     ClientFunctions funcMap;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("platform", platform);
         field("sessType", sessType);
@@ -131,18 +115,14 @@ struct SignOn {
     }
 };
 
-struct SignOnEnhanced {
-    static constexpr std::uint32_t code = 0x1B;
-    static constexpr std::size_t fixedPart = 33;
-
+struct SignOnEnhanced : Verb<0x1B, 33> {
     std::uint16_t clntVersion = 0, clntRelease = 0, clntLevel = 0, clntSubLevel = 0;
     Text<VF_NODE> clntOSLevel;
     std::uint8_t applType = 0;
     Text<VF_NODE> userid;
     std::uint16_t reqUseridAuths = 0, serverAffinityID = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("clntVersion", clntVersion);
         field("clntRelease", clntRelease);
         field("clntLevel", clntLevel);
@@ -157,10 +137,7 @@ struct SignOnEnhanced {
 
 // Each version adds fields; an older one leaves them zero. ownerMsg and
 // platformMsg are enciphered by the session.
-struct SignOnEnhanced2 {
-    static constexpr std::uint32_t code = 0x2A;
-    static constexpr std::size_t fixedPart = 103;
-
+struct SignOnEnhanced2 : Verb<0x2A, 103> {
     std::uint16_t version = 1, clntVersion = 0, clntRelease = 0, clntLevel = 0, clntSubLevel = 0;
     Text<VF_NODE> clntOSLevel;
     std::uint8_t applType = 0;
@@ -183,8 +160,7 @@ struct SignOnEnhanced2 {
     std::uint16_t applicationVersion = 0, applicationRelease = 0, applicationLevel = 0,
                   applicationSubLevel = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field("clntVersion", clntVersion);
@@ -223,18 +199,14 @@ struct SignOnEnhanced2 {
 };
 
 // The node's own salt, where it has one, stands behind the text.
-struct SignOnResp {
-    static constexpr std::uint32_t code = 0x1C;
-    static constexpr std::size_t fixedPart = 18;
-
+struct SignOnResp : Verb<0x1C, 18> {
     Text<VF_NODE> platform;
     std::uint8_t resultCode = 0, regMethod = 0, compression = 0, encryption = 0, archDel = 0, backDel = 0,
                  disasterBackDel = 0, authentication = 0;
     std::uint16_t txnGroupLimit = 0;
     ByteView ownSalt;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("platform", platform);
         field("resultCode", resultCode);
         field("regMethod", regMethod);
@@ -256,8 +228,7 @@ struct ReplServer {
     Text<VF_NODE> serverName, hlAddress, llAddress, SSLPORT;
     ByteView GUID;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("serverName", serverName);
         field("hlAddress", hlAddress);
         field("llAddress", llAddress);
@@ -268,10 +239,7 @@ struct ReplServer {
 
 // Grew with the servers: version 1 says where its variable area begins, version
 // 2 has hbjRefreshDays, version 3 the servers for a fail-over.
-struct SignOnEResp {
-    static constexpr std::uint32_t code = 0x1F;
-    static constexpr std::size_t fixedPart = 193;
-
+struct SignOnEResp : Verb<0x1F, 193> {
     std::uint8_t resultCode = 0;
     ByteView eventVector;
     std::uint32_t commTimeout = 0;
@@ -285,8 +253,7 @@ struct SignOnEResp {
     std::array<ReplServer, 8> replServers;
     std::uint8_t serverAddrRC = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         std::uint16_t dataOffset = fixedPart;
         field.ahead(22, version);
         if (version == 0)
@@ -316,60 +283,38 @@ struct SignOnEResp {
     }
 };
 
-struct SignOff {
-    static constexpr std::uint32_t code = 0x14;
-    static constexpr std::size_t fixedPart = 4;
-
-    template <class Visitor>
-    void fields(Visitor&&) {}
+struct SignOff : Verb<0x14, 4> {
+    void fields(auto&&) {}
 };
 
-struct SignOffEnhanced {
-    static constexpr std::uint32_t code = 0x10;
-    static constexpr std::size_t fixedPart = 6;
-
+struct SignOffEnhanced : Verb<0x10, 6> {
     std::uint8_t version = 1, signOffType = 1;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("signOffType", signOffType);
     }
 };
 
 // Opens the conversation on a connection that the server made.
-struct NewClientSession {
-    static constexpr std::uint32_t code = 0xA5;
-    static constexpr std::size_t fixedPart = 4;
-
-    template <class Visitor>
-    void fields(Visitor&&) {}
+struct NewClientSession : Verb<0xA5, 4> {
+    void fields(auto&&) {}
 };
 
 // A storage agent asks for the client's options before it lets it in.
-struct GetClientInfo {
-    static constexpr std::uint32_t code = 0x10002;
-    static constexpr std::size_t fixedPart = 33;
-
+struct GetClientInfo : Verb<0x10002, 33> {
     std::uint8_t version = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("version", version);
-    }
+    void fields(auto&& field) { field("version", version); }
 };
 
 // The options block is a memory image of its own, see the session's client information.
-struct GetClientInfoResp {
-    static constexpr std::uint32_t code = 0x10003;
-    static constexpr std::size_t fixedPart = 37;
-
+struct GetClientInfoResp : Verb<0x10003, 37> {
     std::uint8_t version = 2;
     SecretText<VF_NODE> verifier;
     ByteView lanFreeOptionsStruct;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("version", version);
         field("verifier", verifier);
         field("lanFreeOptionsStruct", lanFreeOptionsStruct);

@@ -11,76 +11,50 @@
 namespace zar::verb {
 
 // Also opens a query whose answers end with EndTxn.
-struct BeginTxn {
-    static constexpr std::uint32_t code = 0x12;
-    static constexpr std::size_t fixedPart = 4;
-
-    template <class Visitor>
-    void fields(Visitor&&) {}
+struct BeginTxn : Verb<0x12, 4> {
+    void fields(auto&&) {}
 };
 
 // With the bytes that the transaction is expected to take.
-struct BeginTxnEnhanced {
-    static constexpr std::uint32_t code = 0xC4;
-    static constexpr std::size_t fixedPart = 20;
-
+struct BeginTxnEnhanced : Verb<0xC4, 20> {
     std::uint64_t txnBytes = 0;
     std::uint8_t txnFilesOnly = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("txnBytesHi", "txnBytesLo", txnBytes);
         field("txnFilesOnly", txnFilesOnly);
     }
 };
 
-struct Confirm {
-    static constexpr std::uint32_t code = 0x09;
-    static constexpr std::size_t fixedPart = 4;
-
-    template <class Visitor>
-    void fields(Visitor&&) {}
+struct Confirm : Verb<0x09, 4> {
+    void fields(auto&&) {}
 };
 
-struct ConfirmResp {
-    static constexpr std::uint32_t code = 0x0A;
-    static constexpr std::size_t fixedPart = 5;
-
+struct ConfirmResp : Verb<0x0A, 5> {
     ConfirmAnswer resp{};
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("resp", resp);
-    }
+    void fields(auto&& field) { field("resp", resp); }
 };
 
-struct ConfirmRespNum {
-    static constexpr std::uint32_t code = 0x56;
-    static constexpr std::size_t fixedPart = 7;
-
+struct ConfirmRespNum : Verb<0x56, 7> {
     ConfirmAnswer resp{};
     std::uint16_t nextConfirm = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("resp", resp);
         field("nextConfirm", nextConfirm);
     }
 };
 
 // The server waits for a volume that the object of this name lies on.
-struct MediaMount {
-    static constexpr std::uint32_t code = 0x57;
-    static constexpr std::size_t fixedPart = 28;
-
+struct MediaMount : Verb<0x57, 28> {
     Text<VF_DEVCLASS> devClassName;
     Text<VF_NODE> volumeName;
     Text<VF_HL> hl;
     Text<VF_LL> ll;
     std::uint64_t versId = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("devClassName", devClassName);
         field("volumeName", volumeName);
         field("hl", hl);
@@ -89,45 +63,31 @@ struct MediaMount {
     }
 };
 
-struct MediaMountResp {
-    static constexpr std::uint32_t code = 0x58;
-    static constexpr std::size_t fixedPart = 5;
-
+struct MediaMountResp : Verb<0x58, 5> {
     std::uint8_t resp = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("resp", resp);
-    }
+    void fields(auto&& field) { field("resp", resp); }
 };
 
-struct EndTxn {
-    static constexpr std::uint32_t code = 0x13;
-    static constexpr std::size_t fixedPart = 6;
-
+struct EndTxn : Verb<0x13, 6> {
     Vote vote{};
     std::uint8_t abortReasonCode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("vote", vote);
         field("abortReasonCode", abortReasonCode);
     }
 };
 
 // grpLeader is the object id of a group leader that the transaction created.
-struct EndTxnEnhanced {
-    static constexpr std::uint32_t code = 0x3C;
-    static constexpr std::size_t fixedPart = 28;
-
+struct EndTxnEnhanced : Verb<0x3C, 28> {
     Vote vote{};
     std::uint16_t abortReasonCode = 0;
     std::uint8_t deferredVote = 0;
     std::uint16_t deferredAbortReasonCode = 0, txnTune = 0, version = 1;
     std::uint64_t grpLeader = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("vote", vote);
         field("abortReasonCode", abortReasonCode);
         field("deferredVote", deferredVote);
@@ -138,15 +98,11 @@ struct EndTxnEnhanced {
     }
 };
 
-struct EndTxnResp {
-    static constexpr std::uint32_t code = 0x54;
-    static constexpr std::size_t fixedPart = 6;
-
+struct EndTxnResp : Verb<0x54, 6> {
     Vote resp{};
     std::uint8_t confirmReq = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("resp", resp);
         field("confirmReq", confirmReq);
     }

@@ -1,8 +1,9 @@
-// Writes verbs from their descriptions. A verb is a struct in namespace zar::verb (verb::BackIns) with
+// Writes verbs from their descriptions. A verb is a struct in namespace zar::verb
 //
-//     static constexpr std::uint32_t code;
-//     static constexpr std::size_t fixedPart;  // the variable area begins here
-//     template <class Visitor> void fields(Visitor&& field);
+//     struct BackDel : Verb<0x8C, 21> {  // its code, and the length of its fixed part
+//         ...
+//         void fields(auto&& field);
+//     };
 //
 // and fields() shows its members in the order of the fixed part:
 //
@@ -15,7 +16,7 @@
 //     field.rest("data", data);                 everything behind the fixed part
 //     field.ahead(22, version);                 read before its turn: fields in front depend on it
 //
-// A verb whose length counts bytes behind its variable area has `spareBytes`. Earlier releases read it, too,
+// A verb whose length counts bytes behind its variable area says how many. Earlier releases read it, too,
 // and find names where they have always begun. So a fixed part stays as long as it is (verb_sizes.cpp) and no
 // field moves: a new one goes behind the last, into the gap at the end, or into a new verb.
 //
@@ -216,10 +217,7 @@ template <class Verb>
 Rc writeVerb(const Verb& verb, std::span<std::uint8_t> room, const TextRules& rules = {}) {
     VerbWriter writer(room, Verb::code, Verb::fixedPart, rules);
     const_cast<Verb&>(verb).fields(writer);  // shared with the reader; the writer changes nothing
-    if constexpr (requires { Verb::spareBytes; })
-        return writer.finish(Verb::spareBytes);
-    else
-        return writer.finish(0);
+    return writer.finish(Verb::spareBytes);
 }
 
 }  // namespace zar

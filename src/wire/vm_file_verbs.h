@@ -9,11 +9,8 @@
 
 namespace zar::verb {
 
-struct IcVMFileLevelRestore {
+struct IcVMFileLevelRestore : Verb<0x1C100, 72> {
     static constexpr std::uint8_t verifyDataMover = 20;  // of the actions
-
-    static constexpr std::uint32_t code = 0x1C100;
-    static constexpr std::size_t fixedPart = 72;
 
     std::uint16_t verbVersion = 1;
     std::uint8_t actionType = 0, numberOfTargets = 0;
@@ -24,8 +21,7 @@ struct IcVMFileLevelRestore {
     Text<VF_WIDE> mountNameList, mountStatusList, exportParameter, exportDir, vmHost, vmUserName;
     SecretText<VF_WIDE> vmUserPwd;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 72);
         field("actionType", actionType);
@@ -48,10 +44,7 @@ struct IcVMFileLevelRestore {
     }
 };
 
-struct IcVMFileLevelRestoreResp {
-    static constexpr std::uint32_t code = 0x1C200;
-    static constexpr std::size_t fixedPart = 100;
-
+struct IcVMFileLevelRestoreResp : Verb<0x1C200, 100> {
     std::uint16_t verbVersion = 1;
     std::uint8_t actionType = 0;
     Text<VF_WIDE> iSCSIinitiatorName, iSCSIserviceStatus, platformName, computerName, errorLogLocation;
@@ -65,8 +58,7 @@ struct IcVMFileLevelRestoreResp {
     std::uint16_t exportRC = 0, agentRC = 0;
     Text<VF_WIDE> agentInfoMsg, agentErrMsg, vmAuthStatus;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 100);
         field("actionType", actionType);
@@ -97,18 +89,14 @@ struct IcVMFileLevelRestoreResp {
     }
 };
 
-struct DiFLRGetDirEntries {
-    static constexpr std::uint32_t code = 0x1DF70;
-    static constexpr std::size_t fixedPart = 52;
-
+struct DiFLRGetDirEntries : Verb<0x1DF70, 52> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> fs, hl, ll, userName;
     SecretBytes password;
     std::uint32_t mountID = 0;
     Text<VF_WIDE> etcPath, vmHostName, searchPattern;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 52);
         field("fs", fs);
@@ -123,10 +111,7 @@ struct DiFLRGetDirEntries {
     }
 };
 
-struct DiFLRGetDirEntriesResp {
-    static constexpr std::uint32_t code = 0x1DF80;
-    static constexpr std::size_t fixedPart = 73;
-
+struct DiFLRGetDirEntriesResp : Verb<0x1DF80, 73> {
     std::uint16_t verbVersion = 1, agentRC = 0;
     Text<VF_WIDE> agentInfoMsg, agentErrMsg, name;
     std::uint8_t isDir = 0, canAccess = 0;
@@ -134,8 +119,7 @@ struct DiFLRGetDirEntriesResp {
     dsDate createDate, lastAccessDate, lastModifiedDate;
     Text<VF_WIDE> fileAccessString, fileUser, fileGroup;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 73);
         field("agentRC", agentRC);
@@ -154,10 +138,7 @@ struct DiFLRGetDirEntriesResp {
     }
 };
 
-struct DiFLRRestoreFile {
-    static constexpr std::uint32_t code = 0x1DF90;
-    static constexpr std::size_t fixedPart = 47;
-
+struct DiFLRRestoreFile : Verb<0x1DF90, 47> {
     std::uint16_t verbVersion = 1;
     std::uint32_t mountID = 0;
     Text<VF_WIDE> vmHost, userName;
@@ -166,8 +147,7 @@ struct DiFLRRestoreFile {
     Text<VF_WIDE> sourceFile, targetFile, destFile;
     std::uint16_t resWriteMode = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 47);
         field("mountID", mountID);
@@ -182,16 +162,12 @@ struct DiFLRRestoreFile {
     }
 };
 
-struct DiFLRRestoreFileResp {
-    static constexpr std::uint32_t code = 0x1DFA0;
-    static constexpr std::size_t fixedPart = 28;
-
+struct DiFLRRestoreFileResp : Verb<0x1DFA0, 28> {
     std::uint16_t verbVersion = 1, agentRC = 0;
     Text<VF_WIDE> agentInfoMsg, agentErrMsg;
     std::uint16_t rc = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 28);
         field("agentRC", agentRC);

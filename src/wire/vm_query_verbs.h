@@ -8,15 +8,11 @@
 
 namespace zar::verb {
 
-struct DiQueryVMInfo {
-    static constexpr std::uint32_t code = 0x1DE10;
-    static constexpr std::size_t fixedPart = 19;
-
+struct DiQueryVMInfo : Verb<0x1DE10, 19> {
     std::uint16_t verbVersion = 1;
     std::uint8_t dmVerify = 0, iscsi = 0, isHyperV = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 19);
         field("dmVerify", dmVerify);
@@ -25,10 +21,7 @@ struct DiQueryVMInfo {
     }
 };
 
-struct DiQueryVMInfoResp {
-    static constexpr std::uint32_t code = 0x1DE20;
-    static constexpr std::size_t fixedPart = 150;
-
+struct DiQueryVMInfoResp : Verb<0x1DE20, 150> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status;
     std::uint8_t changeTracking = 0;
@@ -46,8 +39,7 @@ struct DiQueryVMInfoResp {
     Text<VF_WIDE> iscsiInitiatorNameLnx, iscsiStatusLnx;
     std::uint32_t iscsiRCLnx = 0, hypervRC = 0, hypervRCFallback = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 150);
         field("vmName", vmName);
@@ -88,45 +80,33 @@ struct DiQueryVMInfoResp {
     }
 };
 
-struct DiQueryVappInfo {
-    static constexpr std::uint32_t code = 0x1DF10;
-    static constexpr std::size_t fixedPart = 17;
-
+struct DiQueryVappInfo : Verb<0x1DF10, 17> {
     std::uint16_t verbVersion = 1;
     std::uint8_t dmVerify = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 17);
         field("dmVerify", dmVerify);
     }
 };
 
-struct DiQueryVappInfoResp {
-    static constexpr std::uint32_t code = 0x1DF20;
-    static constexpr std::size_t fixedPart = 20;
-
+struct DiQueryVappInfoResp : Verb<0x1DF20, 20> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> vappName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 20);
         field("vappName", vappName);
     }
 };
 
-struct DiQueryVMInstantInfo {
-    static constexpr std::uint32_t code = 0x1DE70;
-    static constexpr std::size_t fixedPart = 24;
-
+struct DiQueryVMInstantInfo : Verb<0x1DE70, 24> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> restoreType, vmName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 24);
         field("restoreType", restoreType);
@@ -134,17 +114,13 @@ struct DiQueryVMInstantInfo {
     }
 };
 
-struct DiQueryVMInstantInfoResp {
-    static constexpr std::uint32_t code = 0x1DE80;
-    static constexpr std::size_t fixedPart = 46;
-
+struct DiQueryVMInstantInfoResp : Verb<0x1DE80, 46> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> vmName, vmDisplayName, vmHostName, restoreType, restStartDate, vMotionTaskStatus;
     std::uint8_t powerstatus = 0, numberOfDisks = 0;
     Text<VF_WIDE> diskInfo;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 46);
         field("vmName", vmName);
@@ -159,16 +135,12 @@ struct DiQueryVMInstantInfoResp {
     }
 };
 
-struct DiQueryFileLevelRestore {
-    static constexpr std::uint32_t code = 0x1DF30;
-    static constexpr std::size_t fixedPart = 28;
-
+struct DiQueryFileLevelRestore : Verb<0x1DF30, 28> {
     std::uint16_t verbVersion = 2;
     Text<VF_WIDE> vmName, dataCenterNodeName;
     std::uint32_t uiMountID = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 28);
         field("vmName", vmName);
@@ -177,10 +149,7 @@ struct DiQueryFileLevelRestore {
     }
 };
 
-struct DiQueryFileLevelRestoreResp {
-    static constexpr std::uint32_t code = 0x1DF40;
-    static constexpr std::size_t fixedPart = 90;
-
+struct DiQueryFileLevelRestoreResp : Verb<0x1DF40, 90> {
     std::uint16_t verbVersion = 1;
     std::uint32_t uiMountID = 0;
     Text<VF_WIDE> dateStart, dateSnapShot, vmName, hostName, hostIP, exportParameter, mountTag, vmOsType;
@@ -191,8 +160,7 @@ struct DiQueryFileLevelRestoreResp {
     std::uint8_t isMultipleMountsAllowed = 0;
     Text<VF_WIDE> dcNodeName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 90);
         field("uiMountID", uiMountID);
@@ -217,18 +185,14 @@ struct DiQueryFileLevelRestoreResp {
     }
 };
 
-struct DiQueryFLRMountPointResp {
-    static constexpr std::uint32_t code = 0x1DF41;
-    static constexpr std::size_t fixedPart = 38;
-
+struct DiQueryFLRMountPointResp : Verb<0x1DF41, 38> {
     std::uint16_t verbVersion = 1;
     std::uint8_t mountPointNumber = 0;
     Text<VF_WIDE> mountPoint, status;
     std::uint8_t hasOriginalMountPoint = 0;
     Text<VF_WIDE> originalMountPoint, volumeLabel, fileSystemType;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 38);
         field("mountPointNumber", mountPointNumber);
@@ -241,33 +205,25 @@ struct DiQueryFLRMountPointResp {
     }
 };
 
-struct DiQueryGuestInfo {
-    static constexpr std::uint32_t code = 0x1DE30;
-    static constexpr std::size_t fixedPart = 20;
-
+struct DiQueryGuestInfo : Verb<0x1DE30, 20> {
     std::uint16_t verbVersion = 1;
     Text<VF_WIDE> guestName;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 20);
         field("guestName", guestName);
     }
 };
 
-struct DiQueryGuestInfoResp {
-    static constexpr std::uint32_t code = 0x1DE40;
-    static constexpr std::size_t fixedPart = 104;
-
+struct DiQueryGuestInfoResp : Verb<0x1DE40, 104> {
     std::uint16_t verbVersion = 1;
     std::uint8_t changeTracking = 0, connectionState = 0;
     std::uint32_t connectionHostVersion = 0, actualHostVersion = 0, toolsVersion = 0;
     Text<VF_WIDE> vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status, ipAddress, datacenter,
         guestFolder, guestFullName, altGuestName, vmToolState, SQLversion, ExchangeVersion, errorMessage;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field("changeTracking", changeTracking);
         field("connectionState", connectionState);

@@ -123,9 +123,9 @@ protected:
         says(begin);
         const std::size_t metadata = way.markers ? metadataSize(stream) : 0;
         if (way.markers) {
-            says(verb::StreamMarker{1});
+            says(verb::StreamMarker{{}, 1});
             saysPart(ByteView(stream).first(metadata), way);
-            says(verb::StreamMarker{2});
+            says(verb::StreamMarker{{}, 2});
         }
         saysPart(ByteView(stream).subspan(metadata), way);
         verb::EndObjData end;
@@ -349,9 +349,9 @@ TEST_F(Receiving, refusesDataThatIsNotWhatWasBackedUp) {
         verb::BeginObjData begin;
         begin.versId = 1;
         says(begin);
-        says(verb::StreamMarker{1});
+        says(verb::StreamMarker{{}, 1});
         saysPart(ByteView(stream).first(dataAt_), {.name = ""});
-        says(verb::StreamMarker{2});
+        says(verb::StreamMarker{{}, 2});
         saysPart(data.first(mainAndBlockHeader), {.name = ""});
         Bytes file(data.begin() + mainAndBlockHeader, data.end());
         Md5Value md5;
@@ -370,7 +370,7 @@ TEST_F(Receiving, refusesDataThatIsNotWhatWasBackedUp) {
         verb::EndDataStream streamEnd;
         streamEnd.MD5Value = md5;
         says(streamEnd);
-        says(verb::EndObjData{1, 0});
+        says(verb::EndObjData{{}, 1, 0});
         EXPECT_EQ(receive(), damaged ? rc::digestMismatch : rc::success);
         EXPECT_EQ(machine().read("dst/file"), damaged ? "" : content);
         EXPECT_EQ(filesInDestination(), damaged ? 0 : 1);

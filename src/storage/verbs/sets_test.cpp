@@ -278,8 +278,7 @@ TEST_F(BackupSets, stillNameWhatCanNotBeReadAnyMore) {
             entry.objId = object->objId;
             std::array<std::uint8_t, 4096> room{};
             ASSERT_EQ(writeVerb(entry, room), Rc());
-            append(verb::CRC{.crcValue = utCrc32Update(VerbView::of(room)->bytes(), 0),
-                             .vbFollowing = verb::ObjectSetTOC::code});
+            append(verb::CRC{{}, 0, utCrc32Update(VerbView::of(room)->bytes(), 0), verb::ObjectSetTOC::code});
             append(entry);
             if (object->ll.text(TextRules().with(Unicode::byMarker)) == u"two") damage = at + 100;
         }
