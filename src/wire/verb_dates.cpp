@@ -19,87 +19,24 @@ bool isMoment(const dsDate& date) {
 
 using Turn = dsDate (*)(const dsDate&);
 
-// Finds the dates of a verb by the sizes of the fields in front of them.
-class DateTurner {
+// Reads a verb, and turns its dates where they stand.
+class DateTurner : public VerbReader {
 public:
-    DateTurner(const VerbView& view, std::span<std::uint8_t> verb, std::size_t fixedPart, Turn turn)
-        : read_(view, view.code(), fixedPart),
-          verb_(verb),
-          turn_(turn),
-          shift_(view.headerSize() - verbHeaderSize(view.code())),
-          at_(view.headerSize()),
-          end_(std::min(fixedPart + shift_, view.size())) {}
+    DateTurner(const VerbReader& reader, std::span<std::uint8_t> verb, Turn turn)
+        : VerbReader(reader), verb_(verb), turn_(turn) {}
 
-    template <class T>
-    void operator()(const char* name, T& value) {
-        read_(name, value);
-        if constexpr (std::is_same_v<T, dsDate>)
-            if (at_ + sizeof(dsDate) <= end_ && name != std::string_view("gmtDate")) {
-                const dsDate::Bytes turned = turn_(value).bytes();
-                std::memcpy(verb_.data() + at_, turned.data(), turned.size());
-            }
-        at_ += sizeOf(value);
+    using VerbReader::operator();
+    void operator()(const char* name, dsDate& date) {
+        const std::size_t at = position();
+        VerbReader::operator()(name, date);
+        if (position() == at || name == std::string_view("gmtDate")) return;
+        const dsDate::Bytes turned = turn_(date).bytes();
+        std::memcpy(verb_.data() + at, turned.data(), turned.size());
     }
-    template <class T>
-    void operator()(const char* name, const char* second, T& value) {
-        read_(name, second, value);
-        at_ += sizeOfPair(value);
-    }
-    template <class... Field>
-    void later(Field&&... field) {
-        (*this)(field...);
-    }
-    void place() {}
-    void reserved(std::size_t count) {
-        read_.reserved(count);
-        at_ += count;
-    }
-    void variableArea(std::size_t start) {
-        read_.variableArea(start);
-        if (start != 0) end_ = std::min(end_, start + shift_);
-    }
-    void dataOffset(const char* name, std::size_t start) {
-        end_ = std::min(end_, read_.dataOffset(name, start) + shift_);
-        at_ += sizeof(std::uint16_t);
-    }
-    template <class T>
-    void ahead(std::size_t offset, T& value) {
-        read_.ahead(offset, value);
-    }
-    void rest(const char*, ByteView&) {}
 
 private:
-    static constexpr std::size_t pointer = 4;  // offset and length of what stands in the variable area
-
-    template <class T>
-    static constexpr std::size_t sizeOf(const T&) {
-        if constexpr (std::is_integral_v<T> || std::is_enum_v<T> || std::is_same_v<T, dsDate>)
-            return sizeof(T);
-        else
-            return pointer;
-    }
-    template <class T, std::size_t count>
-    static constexpr std::size_t sizeOf(const std::array<T, count>&) {
-        return count * sizeof(T);
-    }
-    template <class Function>
-    static constexpr std::size_t sizeOf(const FunctionMap<Function>&) {
-        return FunctionMap<Function>::size / 8;
-    }
-    static constexpr std::size_t sizeOfPair(const std::uint64_t&) { return sizeof(std::uint64_t); }
-    template <class Format>
-    static constexpr std::size_t sizeOfPair(const EntryList<Format>&) {
-        return sizeof(std::uint32_t) + pointer;
-    }
-    template <class Start>
-    static constexpr std::size_t sizeOfPair(const NameQualifier<Start>&) {
-        return sizeof(std::uint16_t) + sizeof(Start);
-    }
-
-    VerbReader read_;
     std::span<std::uint8_t> verb_;
     Turn turn_;
-    std::size_t shift_, at_, end_;
 };
 
 // Tells which verbs have dates at all.
@@ -128,7 +65,7 @@ struct DatedVerb {
 
 template <class Verb>
 void turnDatesOf(const VerbView& view, std::span<std::uint8_t> verb, Turn turn) {
-    DateTurner turner(view, verb, Verb::fixedPart, turn);
+    DateTurner turner(VerbReader(view, Verb::code, Verb::fixedPart), verb, turn);
     Verb().fields(turner);
 }
 

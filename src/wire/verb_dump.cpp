@@ -14,43 +14,29 @@
 namespace zar {
 namespace {
 
-// Notes where the secrets of a verb stand.
-class SecretFinder {
+// Reads a verb, and notes where its secrets stand.
+class SecretFinder : public VerbReader {
 public:
-    explicit SecretFinder(const VerbReader& reader) : read_(reader) {}
+    explicit SecretFinder(const VerbReader& reader) : VerbReader(reader) {}
 
     const std::vector<ByteView>& found() const { return found_; }
-    bool ok() const { return read_.ok(); }
 
-    template <class... Field>
-    void operator()(Field&&... field) {
-        read_(field...);
-        (note(field), ...);
+    using VerbReader::operator();
+    void operator()(const char* name, SecretBytes& secret) {
+        VerbReader::operator()(name, secret);
+        found_.push_back(secret.bytes);
+    }
+    template <FieldKind kind, WildcardMode mode>
+    void operator()(const char* name, SecretText<kind, mode>& secret) {
+        VerbReader::operator()(name, secret);
+        found_.push_back(secret.wire());
     }
     template <class... Field>
     void later(Field&&... field) {
         (*this)(field...);
     }
-    void place() {}
-    void reserved(std::size_t count) { read_.reserved(count); }
-    void variableArea(std::size_t start) { read_.variableArea(start); }
-    void dataOffset(const char* name, std::size_t start) { read_.dataOffset(name, start); }
-    template <class T>
-    void ahead(std::size_t offset, T& value) {
-        read_.ahead(offset, value);
-    }
-    void rest(const char*, ByteView&) {}
 
 private:
-    template <class T>
-    void note(const T&) {}
-    void note(const SecretBytes& secret) { found_.push_back(secret.bytes); }
-    template <FieldKind kind, WildcardMode mode>
-    void note(const SecretText<kind, mode>& secret) {
-        found_.push_back(secret.wire());
-    }
-
-    VerbReader read_;
     std::vector<ByteView> found_;
 };
 
@@ -120,7 +106,7 @@ std::vector<std::uint8_t> withoutSecrets(ByteView verb) {
 
 bool VerbDump::line(const char* name) {
     if (stopped_) return false;
-    if (!read_.ok()) {
+    if (!ok()) {
         stopped_ = true;
         out_ += formatNarrow("Unexpected Verb size for %s, omitting rest to avoid crash!\n", verbName_);
         return false;
@@ -130,13 +116,13 @@ bool VerbDump::line(const char* name) {
 }
 
 void VerbDump::operator()(const char* high, const char* low, std::uint64_t& value) {
-    read_(high, low, value);
+    VerbReader::operator()(high, low, value);
     if (line(high)) print(static_cast<std::uint32_t>(value >> 32));
     if (line(low)) print(static_cast<std::uint32_t>(value));
 }
 
 void VerbDump::dataOffset(const char* name, std::size_t start) {
-    const std::size_t offset = read_.dataOffset(name, start);
+    const std::size_t offset = VerbReader::dataOffset(name, start);
     if (line(name)) print(static_cast<std::uint32_t>(offset));
 }
 

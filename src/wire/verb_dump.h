@@ -27,14 +27,14 @@ std::string dumpVerb(ByteView verb);
 std::vector<std::uint8_t> withoutSecrets(ByteView verb);
 
 // Reads a verb as it prints it, and stops at the first field outside the verb.
-class VerbDump {
+class VerbDump : public VerbReader {
 public:
     VerbDump(std::string& out, std::string_view verbName, const VerbReader& reader)
-        : out_(out), verbName_(verbName), read_(reader) {}
+        : VerbReader(reader), out_(out), verbName_(verbName) {}
 
     template <class T>
     void operator()(const char* name, T& value) {
-        read_(name, value);
+        VerbReader::operator()(name, value);
         if (line(name)) print(value);
     }
     template <std::size_t count>
@@ -44,13 +44,13 @@ public:
     void operator()(const char* high, const char* low, std::uint64_t& value);
     template <class Format>
     void operator()(const char* count, const char* name, EntryList<Format>& entries) {
-        read_(count, name, entries);
+        VerbReader::operator()(count, name, entries);
         if (line(count)) print(static_cast<std::uint32_t>(entries.size()));
         if (line(name)) print(entries);
     }
     template <class Start>
     void operator()(const char* count, const char* start, NameQualifier<Start>& qualifier) {
-        read_(count, start, qualifier);
+        VerbReader::operator()(count, start, qualifier);
         if (line(count)) print(qualifier.count);
         if (line(start)) print(qualifier.start);
     }
@@ -59,14 +59,7 @@ public:
     void later(Field&&... field) {
         (*this)(field...);
     }
-    void place() {}
-    void reserved(std::size_t count) { read_.reserved(count); }
-    void variableArea(std::size_t start) { read_.variableArea(start); }
     void dataOffset(const char* name, std::size_t start);
-    template <class T>
-    void ahead(std::size_t offset, T& value) {
-        read_.ahead(offset, value);
-    }
     void rest(const char*, ByteView&) {}  // file data fills no trace
 
 private:
@@ -109,7 +102,6 @@ private:
 
     std::string& out_;
     std::string_view verbName_;
-    VerbReader read_;
     bool stopped_ = false;
 };
 

@@ -38,6 +38,8 @@ public:
 
     // False once a field did not lie inside the verb.
     bool ok() const { return !badField_ && (fixed_.ok() || olderSender_); }
+    // Where the next field stands; a field that the sender has not got moves nothing.
+    std::size_t position() const { return fixed_.position(); }
     // The end of a failed reading: a line in the error log, and the code for the caller.
     Rc refuse(std::uint32_t code) const;
 
