@@ -55,9 +55,7 @@ struct AuthDel : Verb<0x03, 8> {
     void fields(auto&& field) { field("ruleNum", ruleNum); }
 };
 
-struct AuthQry : Verb<0x04, 4> {
-    void fields(auto&&) {}
-};
+using AuthQry = BareVerb<0x04>;
 
 struct AuthQryResp : Verb<0xC2, 29> {
     std::uint32_t ruleNum = 0;

@@ -9,30 +9,18 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
-#include "wire/restore_order.h"
+#include "wire/object_fields.h"
 
 namespace zar::verb {
 
-struct ArchIns : Verb<0x89, 47> {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
+struct ArchIns : Verb<0x89, 47>, BoundObject {
     Text<VF_DESCR> descr;
     ByteView objInfo;
     std::uint64_t sizeEstimate = 0;
     std::uint8_t spaceWait = 0, mountWait = 0;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        BoundObject::fields(field);
         field("descr", descr);
         field("objInfo", objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
@@ -183,28 +171,14 @@ struct MigrInsNorm : Verb<0x93, 73> {
     }
 };
 
-struct ArchQry : Verb<0x46, 67> {
-    Text<VF_NODE> node;
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL, DOENCODE> hl;
-    Text<VF_LL, DOENCODE> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER, DOENCODE> owner;
+struct ArchQry : Verb<0x46, 67>, ObjectQuestion {
     std::uint8_t ordering = 0;
     dsDate insDateLowerBound, insDateUpperBound, expDateLowerBound, expDateUpperBound;
     Text<VF_DESCR, DOENCODE> descr;
     std::uint8_t defunct = 0;
 
     void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        ObjectQuestion::fields(field);
         field("ordering", ordering);
         field("insDateLowerBound", insDateLowerBound);
         field("insDateUpperBound", insDateUpperBound);
@@ -251,32 +225,14 @@ struct ArchDescQryResp : Verb<0x0F, 44> {
 };
 
 template <class Order>
-struct ArchiveAnswer {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
-    std::uint64_t versId = 0;
-    Order restoreOrder{};
-    std::uint8_t mediaClass = 0;
+struct ArchiveAnswer : StoredObject<Order> {
     dsDate insDate, expDate;
     Text<VF_DESCR> descr;
     std::uint8_t defunct = 0;
     ByteView objInfo;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("versIdHi", "versIdLo", versId);
-        restoreOrderField(field, restoreOrder);
-        field("mediaClass", mediaClass);
+        StoredObject<Order>::fields(field);
         field("insDate", insDate);
         field("expDate", expDate);
         field("descr", descr);

@@ -8,28 +8,17 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
+#include "wire/object_fields.h"
 
 namespace zar::verb {
 
-struct BackIns : Verb<0x8D, 43> {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
+struct BackIns : Verb<0x8D, 43>, BoundObject {
     ByteView objInfo;
     std::uint64_t sizeEstimate = 0;
     std::uint8_t spaceWait = 0, mountWait = 0;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        BoundObject::fields(field);
         field("objInfo", objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
         field("spaceWait", spaceWait);
@@ -54,13 +43,14 @@ struct BackInsEnhanced : BackIns {
 };
 
 // "Norm": by the names of file space, class and copy group in place of their numbers.
-struct BackInsNorm : Verb<0x8F, 66> {
+template <std::size_t longestLowLevel>
+struct NamedBackup {
     std::uint8_t version = 0;
     Text<VF_NODE> nodeName, platform, domainName;
     Text<VF_FS> fsName;
     ObjType objType{};
     Text<VF_HL> hl;
-    Text<VF_LL> ll;
+    Text<VF_LL, NOENCODE, longestLowLevel> ll;
     Text<VF_NODE> copyGroupName, mgmtClassName;
     Text<VF_OWNER> owner;
     ByteView objInfo;
@@ -88,19 +78,10 @@ struct BackInsNorm : Verb<0x8F, 66> {
     }
 };
 
-struct BackInsNormEnhanced : Verb<0xC5, 104> {
-    std::uint8_t version = 0;
-    Text<VF_NODE> nodeName, platform, domainName;
-    Text<VF_FS> fsName;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL, NOENCODE, maxLowLevel> ll;
-    Text<VF_NODE> copyGroupName, mgmtClassName;
-    Text<VF_OWNER> owner;
-    ByteView objInfo;
-    std::uint64_t sizeEstimate = 0;
-    dsDate backupDate;
-    std::uint8_t spaceWait = 0, mountWait = 0, groupType = 0;
+struct BackInsNorm : Verb<0x8F, 66>, NamedBackup<longestField> {};
+
+struct BackInsNormEnhanced : Verb<0xC5, 104>, NamedBackup<maxLowLevel> {
+    std::uint8_t groupType = 0;
     std::uint64_t groupObjId = 0;
     std::uint8_t objBackState = 0, sendClientHdr = 0;
     ByteView clientDataHdr, recogToken;
@@ -109,22 +90,7 @@ struct BackInsNormEnhanced : Verb<0xC5, 104> {
     std::uint32_t metaDataSize = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("fsName", fsName);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroupName", copyGroupName);
-        field("mgmtClassName", mgmtClassName);
-        field("owner", owner);
-        field("objInfo", objInfo);
-        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("backupDate", backupDate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        NamedBackup::fields(field);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
         field("objBackState", objBackState);
@@ -138,58 +104,27 @@ struct BackInsNormEnhanced : Verb<0xC5, 104> {
     }
 };
 
-struct BackDel : Verb<0x8C, 21> {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0;
-
-    void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-    }
-};
+struct BackDel : Verb<0x8C, 21>, ObjectIdentity {};
 
 // actionVector: 1 the owner changes, 2 the attribute block.
-struct BackUpd : Verb<0x91, 31> {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0;
+struct BackUpd : Verb<0x91, 31>, ObjectIdentity {
     std::uint16_t actionVector = 0;
     Text<VF_OWNER> owner;
     ByteView objInfo;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
+        ObjectIdentity::fields(field);
         field("actionVector", actionVector);
         field("owner", owner);
         field("objInfo", objInfo);
     }
 };
 
-struct BackRebind : Verb<0x90, 25> {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, newMgmtClass = 0;
+struct BackRebind : Verb<0x90, 25>, ObjectIdentity {
+    std::uint32_t newMgmtClass = 0;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
+        ObjectIdentity::fields(field);
         field("newMgmtClass", newMgmtClass);
     }
 };

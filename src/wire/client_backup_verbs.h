@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "base/text/ds_date.h"
+#include "wire/client_contact_verbs.h"
 #include "wire/fields.h"
 
 namespace zar::verb {
@@ -266,14 +267,7 @@ struct DiStatsNew : Verb<0x13A00, 516> {
     }
 };
 
-struct DiBeginRestore : Verb<0x11700, 16> {
-    std::uint16_t verbVersion = 1;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
+using DiBeginRestore = BareAgentVerb<0x11700>;
 
 struct DiBeginRestoreResp : Verb<0x11800, 40> {
     std::uint16_t verbVersion = 1;

@@ -12,52 +12,26 @@
 
 namespace zar::verb {
 
+// Its code says it all.
+template <std::uint32_t code>
+struct BareAgentVerb : Verb<code, 16> {
+    std::uint16_t verbVersion = 1;
+
+    void fields(auto&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 16);
+    }
+};
+
 // To the known port of a machine, which answers where its agent listens.
-struct DiRequestConnection : Verb<0x10200, 16> {
-    std::uint16_t verbVersion = 1;
+using DiRequestConnection = BareAgentVerb<0x10200>;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
-
-struct DiPing : Verb<0x10A00, 16> {
-    std::uint16_t verbVersion = 1;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
-
-struct DiBeginTxn : Verb<0x10B00, 16> {
-    std::uint16_t verbVersion = 1;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
-
-struct DiDisconnect : Verb<0x11B00, 16> {
-    std::uint16_t verbVersion = 1;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
+using DiPing = BareAgentVerb<0x10A00>;
+using DiBeginTxn = BareAgentVerb<0x10B00>;
+using DiDisconnect = BareAgentVerb<0x11B00>;
 
 // The agent asks whether it is to go on.
-struct DiConfirm : Verb<0x10D00, 16> {
-    std::uint16_t verbVersion = 1;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
+using DiConfirm = BareAgentVerb<0x10D00>;
 
 struct DiRequestConnectionResp : Verb<0x10300, 22> {
     std::uint16_t verbVersion = 1;

@@ -10,36 +10,19 @@
 
 namespace zar::verb {
 
-struct Data : Verb<0x07, 4> {
+template <std::uint32_t code>
+struct DataVerb : Verb<code, verbHeaderSize(code)> {
     ByteView data;
 
     void fields(auto&& field) { field.rest("data", data); }
 };
-
-struct ExtData : Verb<0x100, 12> {
-    ByteView data;
-
-    void fields(auto&& field) { field.rest("data", data); }
-};
+using Data = DataVerb<0x07>;
+using ExtData = DataVerb<0x100>;
+using PartialObjData = DataVerb<0x52>;
+using PartialObjDataEnh = DataVerb<0x1B00>;
 
 // Whole verbs, one behind the other, as packBlock makes them smaller.
-struct PackedVerbs : Verb<0x7A0100, 12> {
-    ByteView verbs;
-
-    void fields(auto&& field) { field.rest("verbs", verbs); }
-};
-
-struct PartialObjData : Verb<0x52, 4> {
-    ByteView data;
-
-    void fields(auto&& field) { field.rest("data", data); }
-};
-
-struct PartialObjDataEnh : Verb<0x1B00, 12> {
-    ByteView data;
-
-    void fields(auto&& field) { field.rest("data", data); }
-};
+using PackedVerbs = DataVerb<0x7A0100>;
 
 struct FramedData : Verb<0x200, 51> {
     std::uint8_t version = 0;

@@ -195,4 +195,10 @@ struct Verb {
     static constexpr std::size_t fixedPart = variableArea, spareBytes = behind;
 };
 
+// Its code says it all.
+template <std::uint32_t code, std::size_t size = verbHeaderSize(code)>
+struct BareVerb : Verb<code, size> {
+    void fields(auto&&) {}
+};
+
 }  // namespace zar::verb

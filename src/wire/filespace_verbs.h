@@ -85,27 +85,16 @@ struct FSUpd : Verb<0xB1, 39> {
     }
 };
 
-struct FSUpdEx : Verb<0x87, 63> {
-    std::uint32_t fsID = 0;
-    std::uint16_t actionVector = 0;
-    Text<VF_FS, DOENCODE> fsName;
-    Text<VF_NODE, DOENCODE> fsType;
-    ByteView fsInfo;
-    char dirDelimiter = 0;
-    std::uint64_t occupancy = 0, capacity = 0;
+struct FSUpdEx : FSUpd {
+    static constexpr std::uint32_t code = 0x87;
+    static constexpr std::size_t fixedPart = 63;
+
     dsDate dateTimeStamp;
     std::uint8_t dateTimeInGMT = 0;
     std::uint32_t maxPathLength = 0, objectCount = 0;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("actionVector", actionVector);
-        field("fsName", fsName);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
-        field("occupancyHi", "occupancyLo", occupancy);
-        field("capacityHi", "capacityLo", capacity);
+        FSUpd::fields(field);
         field("dateTimeStamp", dateTimeStamp);
         field("dateTimeInGMT", dateTimeInGMT);
         field("maxPathLength", maxPathLength);
@@ -180,31 +169,17 @@ struct FSQryResp : Verb<0xB4, 53> {
     }
 };
 
-struct FSQryRespEnhanced : Verb<0xB5, 76> {
-    Text<VF_FS> fsName;
-    std::uint32_t fsID = 0;
-    Text<VF_NODE> fsType;
-    ByteView fsInfo;
-    char dirDelimiter = 0;
-    std::uint16_t codePage = 0;
-    dsDate backStartDate, backCompleteDate;
-    std::uint64_t occupancy = 0, capacity = 0;
+struct FSQryRespEnhanced : FSQryResp {
+    static constexpr std::uint32_t code = 0xB5;
+    static constexpr std::size_t fixedPart = 76;
+
     dsDate incrImageDate;
     std::uint8_t fsRenameState = 0;
     dsDate deletionDate;
     std::uint32_t maxPathLength = 0, objectCount = 0;
 
     void fields(auto&& field) {
-        field("fsName", fsName);
-        field("fsID", fsID);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
-        field("codePage", codePage);
-        field("backStartDate", backStartDate);
-        field("backCompleteDate", backCompleteDate);
-        field("occupancyHi", "occupancyLo", occupancy);
-        field("capacityHi", "capacityLo", capacity);
+        FSQryResp::fields(field);
         field("incrImageDate", incrImageDate);
         field("fsRenameState", fsRenameState);
         field("deletionDate", deletionDate);
@@ -213,20 +188,11 @@ struct FSQryRespEnhanced : Verb<0xB5, 76> {
     }
 };
 
-struct FSQryRespEnhanced2 : Verb<0xBC, 154> {
+struct FSQryRespEnhanced2 : FSQryRespEnhanced {
+    static constexpr std::uint32_t code = 0xBC;
+    static constexpr std::size_t fixedPart = 154;
+
     std::uint8_t version = 4;
-    Text<VF_FS> fsName;
-    std::uint32_t fsID = 0;
-    Text<VF_NODE> fsType;
-    ByteView fsInfo;
-    char dirDelimiter = 0;
-    std::uint16_t codePage = 0;
-    dsDate backStartDate, backCompleteDate;
-    std::uint64_t occupancy = 0, capacity = 0;
-    dsDate incrImageDate;
-    std::uint8_t fsRenameState = 0;
-    dsDate deletionDate;
-    std::uint32_t maxPathLength = 0, objectCount = 0;
     dsDate lastReplStartDate, lastReplCmpltDate, lastBackOpDate, lastArchOpDate, lastSpMgOpDate;
     std::uint32_t failOverWriteDelay = 0;
     Text<VF_ENTITYNAME> entityName;
@@ -241,21 +207,7 @@ struct FSQryRespEnhanced2 : Verb<0xBC, 154> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
-        field("fsName", fsName);
-        field("fsID", fsID);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
-        field("codePage", codePage);
-        field("backStartDate", backStartDate);
-        field("backCompleteDate", backCompleteDate);
-        field("occupancyHi", "occupancyLo", occupancy);
-        field("capacityHi", "capacityLo", capacity);
-        field("incrImageDate", incrImageDate);
-        field("fsRenameState", fsRenameState);
-        field("deletionDate", deletionDate);
-        field("maxPathLength", maxPathLength);
-        field("objectCount", objectCount);
+        FSQryRespEnhanced::fields(field);
         field("lastReplStartDate", lastReplStartDate);
         field("lastReplCmpltDate", lastReplCmpltDate);
         field("lastBackOpDate", lastBackOpDate);

@@ -8,6 +8,7 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
+#include "wire/object_fields.h"
 
 namespace zar::verb {
 
@@ -75,31 +76,12 @@ struct ObjectSetQuery : Verb<0x1400, 90> {
     }
 };
 
-struct ObjectSetContentsQuery : Verb<0x1500, 79> {
+struct ObjectSetContentsQuery : Verb<0x1500, 79>, ObjectsInSet {
     std::uint8_t version = 1;
-    Text<VF_NODE> setNode;
-    Text<VF_NODE, DOENCODE> setOwner;
-    Text<VF_NODE> objectSetName;
-    std::uint8_t objectSetType = 0;
-    Text<VF_NODE> node;
-    Text<VF_OWNER, DOENCODE> owner;
-    ObjType objType{};
-    Text<VF_FSNAME, DOENCODE> fsName;
-    Text<VF_HL, DOENCODE> hl;
-    Text<VF_LL, DOENCODE> ll;
 
     void fields(auto&& field) {
         field("version", version);
-        field("setNode", setNode);
-        field("setOwner", setOwner);
-        field("objectSetName", objectSetName);
-        field("objectSetType", objectSetType);
-        field("node", node);
-        field("owner", owner);
-        field("objType", objType);
-        field("fsName", fsName);
-        field("hl", hl);
-        field("ll", ll);
+        ObjectsInSet::fields(field);
     }
 };
 

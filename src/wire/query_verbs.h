@@ -8,7 +8,7 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
-#include "wire/restore_order.h"
+#include "wire/object_fields.h"
 
 namespace zar::verb {
 
@@ -25,27 +25,13 @@ struct BackActiveQry : Verb<0x60, 9> {
 // An object of which only the name is left: a question asks for such ones, an answer is one.
 inline constexpr std::uint8_t defunctObject = 2;
 
-struct BackQry : Verb<0x47, 43> {
-    Text<VF_NODE> node;
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL, DOENCODE> hl;
-    Text<VF_LL, DOENCODE> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER, DOENCODE> owner;
+struct BackQry : Verb<0x47, 43>, ObjectQuestion {
     ObjState objState{};
     std::uint8_t defunct = 0, ordering = 0;
     dsDate pitRestDate;
 
     void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        ObjectQuestion::fields(field);
         field("objState", objState);
         field("defunct", defunct);
         field("ordering", ordering);
@@ -56,14 +42,7 @@ struct BackQry : Verb<0x47, 43> {
 // Of the next verb's avoidGroupInfo: members of groups that are still built are wanted, too.
 inline constexpr std::uint8_t withOpenGroups = 2;
 
-struct BackQryEnhanced3 : Verb<0x3F00, 80> {
-    Text<VF_NODE> node;
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL, DOENCODE> hl;
-    Text<VF_LL, DOENCODE> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER, DOENCODE> owner;
+struct BackQryEnhanced3 : Verb<0x3F00, 80>, ObjectQuestion {
     ObjState objState{};
     dsDate pitRestDate;
     std::uint64_t versId = 0;
@@ -72,14 +51,7 @@ struct BackQryEnhanced3 : Verb<0x3F00, 80> {
     std::uint8_t version = 0, avoidGroupInfo = 0;
 
     void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        ObjectQuestion::fields(field);
         field("objState", objState);
         field("pitRestDate", pitRestDate);
         field("versIdHi", "versIdLo", versId);
@@ -203,32 +175,14 @@ struct BackActiveQryResp : Verb<0x61, 36> {
 };
 
 template <class Order>
-struct BackupAnswer {
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
-    std::uint64_t versId = 0;
-    Order restoreOrder{};
-    std::uint8_t mediaClass = 0;
+struct BackupAnswer : StoredObject<Order> {
     ObjState objState{};
     dsDate insDate, expDate;
     std::uint8_t defunct = 0;
     ByteView objInfo;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("versIdHi", "versIdLo", versId);
-        restoreOrderField(field, restoreOrder);
-        field("mediaClass", mediaClass);
+        StoredObject<Order>::fields(field);
         field("objState", objState);
         field("insDate", insDate);
         field("expDate", expDate);

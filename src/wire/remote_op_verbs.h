@@ -37,7 +37,8 @@ struct QryAuthNodesResp : Verb<0x20100, 67> {
     }
 };
 
-struct QryRemoteFS : Verb<0x20200, 50, 1> {
+template <std::uint32_t code>
+struct RemoteNodeVerb : Verb<code, 50, 1> {
     std::uint16_t verbVersion = 1;
     Text<VF_NODE> nodeName;
 
@@ -46,6 +47,7 @@ struct QryRemoteFS : Verb<0x20200, 50, 1> {
         field("nodeName", nodeName);
     }
 };
+using QryRemoteFS = RemoteNodeVerb<0x20200>;
 
 struct QryRemoteFSResp : Verb<0x20300, 70> {
     std::uint16_t verbVersion = 0;
@@ -90,15 +92,7 @@ struct RemoteOpInitResp : Verb<0x20500, 20> {
     }
 };
 
-struct RemoteOpEndDef : Verb<0x20600, 50, 1> {
-    std::uint16_t verbVersion = 1;
-    Text<VF_NODE> nodeName;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeName", nodeName);
-    }
-};
+using RemoteOpEndDef = RemoteNodeVerb<0x20600>;
 
 struct RemoteOpEndDefResp : Verb<0x20700, 105> {
     std::uint16_t verbVersion = 0;
@@ -138,7 +132,8 @@ struct RemoteOpEndDefResp : Verb<0x20700, 105> {
     }
 };
 
-struct RemoteOpProgress : Verb<0x20800, 50, 1> {
+template <std::uint32_t code>
+struct RemoteProcessVerb : Verb<code, 50, 1> {
     std::uint16_t verbVersion = 1;
     ByteView procToken;
 
@@ -147,6 +142,7 @@ struct RemoteOpProgress : Verb<0x20800, 50, 1> {
         field("procToken", procToken);
     }
 };
+using RemoteOpProgress = RemoteProcessVerb<0x20800>;
 
 struct RemoteOpProgressResp : Verb<0x20900, 42> {
     std::uint16_t verbVersion = 0;
@@ -255,14 +251,6 @@ struct RemoteDataRef : Verb<0x21000, 50> {
     }
 };
 
-struct RemoteOpCancel : Verb<0x21200, 50, 1> {
-    std::uint16_t verbVersion = 1;
-    ByteView procToken;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("procToken", procToken);
-    }
-};
+using RemoteOpCancel = RemoteProcessVerb<0x21200>;
 
 }  // namespace zar::verb

@@ -8,6 +8,7 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
+#include "wire/object_fields.h"
 
 namespace zar {
 
@@ -148,18 +149,8 @@ struct RestoreObjectInfo : Verb<0x7200, 23> {
     }
 };
 
-struct ObjectNoQueryRestore : Verb<0x1600, 105> {
+struct ObjectNoQueryRestore : Verb<0x1600, 105>, ObjectsInSet {
     std::uint8_t version = 2;
-    Text<VF_NODE> setNode;
-    Text<VF_NODE, DOENCODE> setOwner;
-    Text<VF_NODE> objectSetName;
-    std::uint8_t objectSetType = 0;
-    Text<VF_NODE> node;
-    Text<VF_OWNER, DOENCODE> owner;
-    ObjType objType{};
-    Text<VF_FSNAME, DOENCODE> fsName;
-    Text<VF_HL, DOENCODE> hl;
-    Text<VF_LL, DOENCODE> ll;
     dsDate pitDate;
     std::uint8_t includeTopDir = 0, confirmsRequested = 0;
     std::uint32_t minFileSize = 0, maxTxnByteLimit = 0;
@@ -169,16 +160,7 @@ struct ObjectNoQueryRestore : Verb<0x1600, 105> {
 
     void fields(auto&& field) {
         field("version", version);
-        field("setNode", setNode);
-        field("setOwner", setOwner);
-        field("objectSetName", objectSetName);
-        field("objectSetType", objectSetType);
-        field("node", node);
-        field("owner", owner);
-        field("objType", objType);
-        field("fsName", fsName);
-        field("hl", hl);
-        field("ll", ll);
+        ObjectsInSet::fields(field);
         field("pitDate", pitDate);
         field("includeTopDir", includeTopDir);
         field("confirmsRequested", confirmsRequested);

@@ -11,13 +11,9 @@
 namespace zar::verb {
 
 // Answered by another Ping.
-struct Ping : Verb<0x18, 4> {
-    void fields(auto&&) {}
-};
+using Ping = BareVerb<0x18>;
 
-struct TimeQry : Verb<0xB6, 4> {
-    void fields(auto&&) {}
-};
+using TimeQry = BareVerb<0xB6>;
 
 struct TimeQryResp : Verb<0xB7, 18> {
     dsDate serverDate, gmtDate;
@@ -100,9 +96,7 @@ struct QryNodesResp : Verb<0x22600, 68> {
     }
 };
 
-struct OptQry : Verb<0xA2, 16> {
-    void fields(auto&&) {}
-};
+using OptQry = BareVerb<0xA2, 16>;
 
 // Items of the option set that the server keeps for the node, as src/options/ reads them.
 struct OptQryResp : Verb<0xA3, 20> {

@@ -14,9 +14,7 @@
 
 namespace zar::verb {
 
-struct Identify : Verb<0x1D, 4> {
-    void fields(auto&&) {}
-};
+using Identify = BareVerb<0x1D>;
 
 // A password proves itself by a key that takes long to derive, and differs with server and node. Both
 // ends say whether they can; the numbers are none that others use.
@@ -35,15 +33,13 @@ inline constexpr ClientFunction takesPackedVerbs{104}, takesPackedData{105};
 inline constexpr ServerFunction sumsChunks{104};
 using KeySalt = std::array<std::uint8_t, 16>;
 
-// Its texts are in the character set that charSet names. The salt stands behind them, where older ends
-// look for nothing.
-struct IdentifyResp : Verb<0x1E, 45> {
+// Its texts are in the character set that charSet names.
+struct ServerIdentity {
     std::uint8_t version = 102, charSet = CS_ASCII;
     dsDate serverDateTime;
     Text<VF_NODE> serverName, serverType;
     std::uint16_t serverVer = 0, serverRel = 0, serverLev = 0, serverSubLev = 0;
     ServerFunctions funcMap;
-    KeySalt salt{};
 
     void fields(auto&& field) {
         field("version", version);
@@ -56,6 +52,15 @@ struct IdentifyResp : Verb<0x1E, 45> {
         field("serverLev", serverLev);
         field("serverSubLev", serverSubLev);
         field("funcMap", funcMap);
+    }
+};
+
+// The salt stands behind the texts, where older ends look for nothing.
+struct IdentifyResp : Verb<0x1E, 45>, ServerIdentity {
+    KeySalt salt{};
+
+    void fields(auto&& field) {
+        ServerIdentity::fields(field);
         if (!funcMap.has(saltedKeys)) return;
         ByteView end(salt);
         field.rest("salt", end);
@@ -65,25 +70,11 @@ struct IdentifyResp : Verb<0x1E, 45> {
 };
 
 // A storage agent's, ahead of the server's own.
-struct SAIdentifyResp : Verb<0xBB, 53> {
-    std::uint8_t version = 102, charSet = CS_ASCII;
-    dsDate serverDateTime;
-    Text<VF_NODE> serverName, serverType;
-    std::uint16_t serverVer = 0, serverRel = 0, serverLev = 0, serverSubLev = 0;
-    ServerFunctions funcMap;
+struct SAIdentifyResp : Verb<0xBB, 53>, ServerIdentity {
     Text<VF_NODE> sslInfo, SASSLInfo;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("charSet", charSet);
-        field("serverDateTime", serverDateTime);
-        field("serverName", serverName);
-        field("serverType", serverType);
-        field("serverVer", serverVer);
-        field("serverRel", serverRel);
-        field("serverLev", serverLev);
-        field("serverSubLev", serverSubLev);
-        field("funcMap", funcMap);
+        ServerIdentity::fields(field);
         field("sslInfo", sslInfo);
         field("SASSLInfo", SASSLInfo);
     }
@@ -115,7 +106,7 @@ struct SignOn : Verb<0x1A, 42> {
     }
 };
 
-struct SignOnEnhanced : Verb<0x1B, 33> {
+struct ClientBuild {
     std::uint16_t clntVersion = 0, clntRelease = 0, clntLevel = 0, clntSubLevel = 0;
     Text<VF_NODE> clntOSLevel;
     std::uint8_t applType = 0;
@@ -135,14 +126,12 @@ struct SignOnEnhanced : Verb<0x1B, 33> {
     }
 };
 
+struct SignOnEnhanced : Verb<0x1B, 33>, ClientBuild {};
+
 // Each version adds fields; an older one leaves them zero. ownerMsg and
 // platformMsg are enciphered by the session.
-struct SignOnEnhanced2 : Verb<0x2A, 103> {
-    std::uint16_t version = 1, clntVersion = 0, clntRelease = 0, clntLevel = 0, clntSubLevel = 0;
-    Text<VF_NODE> clntOSLevel;
-    std::uint8_t applType = 0;
-    Text<VF_NODE> userid;
-    std::uint16_t reqUseridAuths = 0, serverAffinityID = 0;
+struct SignOnEnhanced2 : Verb<0x2A, 103>, ClientBuild {
+    std::uint16_t version = 1;
     Text<VF_TEXT> tcpipName, tcpipAddr;
     ByteView guid;
     Text<VF_NODE> procArchitecture, clntOSName;
@@ -163,15 +152,7 @@ struct SignOnEnhanced2 : Verb<0x2A, 103> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
-        field("clntVersion", clntVersion);
-        field("clntRelease", clntRelease);
-        field("clntLevel", clntLevel);
-        field("clntSubLevel", clntSubLevel);
-        field("clntOSLevel", clntOSLevel);
-        field("applType", applType);
-        field("userid", userid);
-        field("reqUseridAuths", reqUseridAuths);
-        field("serverAffinityID", serverAffinityID);
+        ClientBuild::fields(field);
         field("tcpipName", tcpipName);
         field("tcpipAddr", tcpipAddr);
         field("guid", guid);
@@ -283,9 +264,7 @@ struct SignOnEResp : Verb<0x1F, 193> {
     }
 };
 
-struct SignOff : Verb<0x14, 4> {
-    void fields(auto&&) {}
-};
+using SignOff = BareVerb<0x14>;
 
 struct SignOffEnhanced : Verb<0x10, 6> {
     std::uint8_t version = 1, signOffType = 1;
@@ -297,9 +276,7 @@ struct SignOffEnhanced : Verb<0x10, 6> {
 };
 
 // Opens the conversation on a connection that the server made.
-struct NewClientSession : Verb<0xA5, 4> {
-    void fields(auto&&) {}
-};
+using NewClientSession = BareVerb<0xA5>;
 
 // A storage agent asks for the client's options before it lets it in.
 struct GetClientInfo : Verb<0x10002, 33> {

@@ -11,9 +11,7 @@
 namespace zar::verb {
 
 // Also opens a query whose answers end with EndTxn.
-struct BeginTxn : Verb<0x12, 4> {
-    void fields(auto&&) {}
-};
+using BeginTxn = BareVerb<0x12>;
 
 // With the bytes that the transaction is expected to take.
 struct BeginTxnEnhanced : Verb<0xC4, 20> {
@@ -26,9 +24,7 @@ struct BeginTxnEnhanced : Verb<0xC4, 20> {
     }
 };
 
-struct Confirm : Verb<0x09, 4> {
-    void fields(auto&&) {}
-};
+using Confirm = BareVerb<0x09>;
 
 struct ConfirmResp : Verb<0x0A, 5> {
     ConfirmAnswer resp{};
