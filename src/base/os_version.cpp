@@ -140,14 +140,9 @@ std::u16string psGetOsLevelName(const OsVersion& version) {
 ProcessorType psGetProcessorType() {
     SYSTEM_INFO info;
     GetSystemInfo(&info);
-    switch (info.wProcessorArchitecture) {
-        case PROCESSOR_ARCHITECTURE_INTEL:
-            return ProcessorType::x86;
-        case PROCESSOR_ARCHITECTURE_AMD64:
-            return ProcessorType::amd64;
-        default:
-            return ProcessorType::other;
-    }
+    return info.wProcessorArchitecture == PROCESSOR_ARCHITECTURE_INTEL   ? ProcessorType::x86
+           : info.wProcessorArchitecture == PROCESSOR_ARCHITECTURE_AMD64 ? ProcessorType::amd64
+                                                                         : ProcessorType::other;
 }
 
 bool psIs32BitProcess() {

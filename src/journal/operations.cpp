@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "journal/codes.h"
+#include "platform/table.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "system/codes.h"
@@ -37,59 +38,30 @@ Rc askOnce(JnlConnection& session, std::u16string_view base, Request request, An
     return jnlRead(verb, answer) ? Rc() : rc::unexpected;
 }
 
-JnlVerbEventType eventTypeOf(JnlEventCode event) {
-    switch (event) {
-        case JnlEventCode::successfulFilespaceIncr:
-            return JnlVerbEventType::fullIncr;
-        case JnlEventCode::addJournalEntry:
-            return JnlVerbEventType::addEntry;
-        case JnlEventCode::deleteJournalEntry:
-            return JnlVerbEventType::delEntry;
-        case JnlEventCode::deleteRestoreEntry:
-            return JnlVerbEventType::delRestoreEntry;
-        case JnlEventCode::resetJournal:
-            return JnlVerbEventType::resetJournal;
-        case JnlEventCode::addExpireDirEntry:
-            return JnlVerbEventType::addIncNeeded;
-        case JnlEventCode::deleteExpireDirEntry:
-            return JnlVerbEventType::delIncNeeded;
-        case JnlEventCode::deleteAllExpireDir:
-            return JnlVerbEventType::restartIncDB;
-        case JnlEventCode::startingInitialBackup:
-            return JnlVerbEventType::startingBackup;
-        default:
-            return JnlVerbEventType::none;
-    }
-}
+constexpr std::pair<JnlEventCode, JnlVerbEventType> eventTypes[] = {
+    {JnlEventCode::successfulFilespaceIncr, JnlVerbEventType::fullIncr},
+    {JnlEventCode::addJournalEntry, JnlVerbEventType::addEntry},
+    {JnlEventCode::deleteJournalEntry, JnlVerbEventType::delEntry},
+    {JnlEventCode::deleteRestoreEntry, JnlVerbEventType::delRestoreEntry},
+    {JnlEventCode::resetJournal, JnlVerbEventType::resetJournal},
+    {JnlEventCode::addExpireDirEntry, JnlVerbEventType::addIncNeeded},
+    {JnlEventCode::deleteExpireDirEntry, JnlVerbEventType::delIncNeeded},
+    {JnlEventCode::deleteAllExpireDir, JnlVerbEventType::restartIncDB},
+    {JnlEventCode::startingInitialBackup, JnlVerbEventType::startingBackup}};
 
 // noMoreEntries ends the answers, others than changes only tell how the query goes.
-JnlEventCode codeOf(const JnlQueryObjResp& response) {
-    switch (response.action) {
-        case JnlVerbEventType::none:
-            return JnlEventCode::noMoreEntries;
-        case JnlVerbEventType::renameDirOld:
-            return JnlEventCode::renameDirOldName;
-        case JnlVerbEventType::renameDirNew:
-            return JnlEventCode::renameDirNewName;
-        case JnlVerbEventType::del:
-            return JnlEventCode::expireObject;
-        case JnlVerbEventType::add:
-        case JnlVerbEventType::fileChange:
-            return JnlEventCode::backupFileorDir;
-        case JnlVerbEventType::attrib:
-            return JnlEventCode::attribChange;
-        case JnlVerbEventType::queryInProgress:
-            return JnlEventCode::journalQueryInProgress;
-        case JnlVerbEventType::queryResults:
-            return JnlEventCode::journalQueryResults;
-        case JnlVerbEventType::queryHeartbeat:
-            return JnlEventCode::journalQueryHeartbeat;
-        case JnlVerbEventType::queryFailed:
-            return JnlEventCode::journalQueryFailure;
-        default:
-            return JnlEventCode::journalReadError;
-    }
-}
+constexpr std::pair<JnlVerbEventType, JnlEventCode> codes[] = {
+    {JnlVerbEventType::none, JnlEventCode::noMoreEntries},
+    {JnlVerbEventType::renameDirOld, JnlEventCode::renameDirOldName},
+    {JnlVerbEventType::renameDirNew, JnlEventCode::renameDirNewName},
+    {JnlVerbEventType::del, JnlEventCode::expireObject},
+    {JnlVerbEventType::add, JnlEventCode::backupFileorDir},
+    {JnlVerbEventType::fileChange, JnlEventCode::backupFileorDir},
+    {JnlVerbEventType::attrib, JnlEventCode::attribChange},
+    {JnlVerbEventType::queryInProgress, JnlEventCode::journalQueryInProgress},
+    {JnlVerbEventType::queryResults, JnlEventCode::journalQueryResults},
+    {JnlVerbEventType::queryHeartbeat, JnlEventCode::journalQueryHeartbeat},
+    {JnlVerbEventType::queryFailed, JnlEventCode::journalQueryFailure}};
 
 }  // namespace
 
@@ -110,7 +82,7 @@ Rc jnlContact(JnlConnection& session, const JnlOwner& owner, const std::u16strin
 
 Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification notification) {
     JnlNotifyVerb verb;
-    verb.event = eventTypeOf(notification.event);
+    verb.event = valueIn(eventTypes, notification.event, JnlVerbEventType::none);
     const unsigned kind = notification.objectKind & 7;
     verb.objectType = kind <= 2 ? kind : 0;
     verb.insertTime = notification.insertTime ? notification.insertTime : std::time(nullptr);
@@ -142,7 +114,7 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
                 unsigned{verb[4]});
             return rc::pipeTransferFailed;
         }
-        const JnlEventCode event = codeOf(response);
+        const JnlEventCode event = valueIn(codes, response.action, JnlEventCode::journalReadError);
         if (event == JnlEventCode::noMoreEntries) return {};
         if (event == JnlEventCode::journalQueryFailure) return rc::journalQueryFailed;
         if (event == JnlEventCode::journalReadError) {

@@ -1,27 +1,21 @@
 #include "journal/verbs.h"
 
-#include <array>
+#include <algorithm>
+#include <iterator>
 
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "base/text/utf16_bytes.h"
+#include "platform/little_endian.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t longestText = 0xFFFF;  // offsets and lengths have 16 bits
 
-void appendText(std::vector<std::uint8_t>& bytes, std::u16string_view text) {
-    for (const char16_t unit : text) {
-        bytes.push_back(static_cast<std::uint8_t>(unit));
-        bytes.push_back(static_cast<std::uint8_t>(unit >> 8));
-    }
-}
-
 std::u16string textOf(ByteView bytes) {
-    std::u16string text(bytes.size() / 2, u'\0');
-    for (std::size_t i = 0; i < text.size(); ++i)
-        text[i] = static_cast<char16_t>(bytes[2 * i] | bytes[2 * i + 1] << 8);
-    return text;
+    ByteReader reader(bytes);
+    return takeUtf16(reader, bytes.size() / 2);
 }
 
 // Up to its null; nothing without one.
@@ -42,46 +36,46 @@ bool refuse(const char* format, const Values&... values) {
 }  // namespace
 
 std::string_view jnlVerbName(std::uint8_t id) {
-    static constexpr std::array<std::string_view, 17> names = {
+    static constexpr std::string_view names[] = {
         "unknown",        "FileSpaceID",        "FileSpaceIDResp", "QueryObj",  "QueryObjResp", "Notify",
         "QueryIncNeeded", "QueryIncNeededResp", "PipeClose",       "Ping",      "PingResp",     "LockJournal",
         "UnlockJournal",  "LockJournalResp",    "Signon",          "SigonResp", "CloseSession"};
     if (id == static_cast<std::uint8_t>(JnlVerbId::shutdown)) return "Shutdown";
-    return id < names.size() ? names[id] : names[0];
+    return id < std::size(names) ? names[id] : names[0];
 }
 
 std::string_view jnlEventName(JnlEventCode code) {
-    static constexpr std::array<std::string_view, 29> names = {"journalValid",
-                                                               "journalInvalidActive",
-                                                               "journalInActive",
-                                                               "FSNotJournaled",
-                                                               "isNotEntireFilespace",
-                                                               "isEntireFilespaceIncr",
-                                                               "successfulFilespaceIncr",
-                                                               "addJournalEntry",
-                                                               "deleteJournalEntry",
-                                                               "deleteRestoreEntry",
-                                                               "resetJournal",
-                                                               "addExpireDirEntry",
-                                                               "deleteExpireDirEntry",
-                                                               "deleteAllExpireDir",
-                                                               "expireDirEntryList",
-                                                               "expireDirEntryCount",
-                                                               "renameDirOldName",
-                                                               "renameDirNewName",
-                                                               "expireObject",
-                                                               "backupFileorDir",
-                                                               "attribChange",
-                                                               "noMoreEntries",
-                                                               "journalReadError",
-                                                               "journalQueryInProgress",
-                                                               "journalQueryResults",
-                                                               "journalQueryHeartbeat",
-                                                               "journalQueryFailure",
-                                                               "startingInitialBackup",
-                                                               "ignoreEvent"};
+    static constexpr std::string_view names[] = {"journalValid",
+                                                 "journalInvalidActive",
+                                                 "journalInActive",
+                                                 "FSNotJournaled",
+                                                 "isNotEntireFilespace",
+                                                 "isEntireFilespaceIncr",
+                                                 "successfulFilespaceIncr",
+                                                 "addJournalEntry",
+                                                 "deleteJournalEntry",
+                                                 "deleteRestoreEntry",
+                                                 "resetJournal",
+                                                 "addExpireDirEntry",
+                                                 "deleteExpireDirEntry",
+                                                 "deleteAllExpireDir",
+                                                 "expireDirEntryList",
+                                                 "expireDirEntryCount",
+                                                 "renameDirOldName",
+                                                 "renameDirNewName",
+                                                 "expireObject",
+                                                 "backupFileorDir",
+                                                 "attribChange",
+                                                 "noMoreEntries",
+                                                 "journalReadError",
+                                                 "journalQueryInProgress",
+                                                 "journalQueryResults",
+                                                 "journalQueryHeartbeat",
+                                                 "journalQueryFailure",
+                                                 "startingInitialBackup",
+                                                 "ignoreEvent"};
     const auto number = static_cast<std::size_t>(code);
-    return number < names.size() ? names[number] : "unknown";
+    return number < std::size(names) ? names[number] : "unknown";
 }
 
 bool isValidEventType(std::uint32_t type) {
@@ -93,8 +87,12 @@ bool isValidEventType(std::uint32_t type) {
 void JnlVerbWriter::pipe(const std::u16string& name) {
     const std::size_t end = bytes_.size() + 2 * jnlPipeName;
     ok_ &= name.size() < jnlPipeName;
-    if (ok_) appendText(bytes_, name);
+    if (ok_) units(name);
     bytes_.resize(end);
+}
+
+void JnlVerbWriter::units(std::u16string_view text) {
+    for (const char16_t unit : text) number(unit);
 }
 
 void JnlVerbWriter::range(std::size_t offset, std::size_t length) {
@@ -105,13 +103,13 @@ void JnlVerbWriter::range(std::size_t offset, std::size_t length) {
 
 void JnlVerbWriter::put(const std::u16string& text) {
     ok_ &= text.size() <= longestText;
-    appendText(bytes_, text);
+    units(text);
     gap(2);
 }
 
 std::vector<std::uint8_t> JnlVerbWriter::finish() {
     if (!ok_) return {};
-    for (std::size_t i = 0; i < 4; ++i) bytes_[i] = static_cast<std::uint8_t>(bytes_.size() >> (8 * i));
+    setLittleEndian(bytes_.data(), static_cast<std::uint32_t>(bytes_.size()));
     return std::move(bytes_);
 }
 
@@ -148,17 +146,10 @@ void JnlVerbReader::lastName(std::u16string& name) {
 // --- Responses ---
 
 bool isValidVerb(std::uint8_t id) {
-    switch (JnlVerbId{id}) {
-        case JnlVerbId::fileSpaceIDResp:
-        case JnlVerbId::queryObjResp:
-        case JnlVerbId::queryIncNeededResp:
-        case JnlVerbId::pingResp:
-        case JnlVerbId::lockJournalResp:
-        case JnlVerbId::signonResp:
-            return true;
-        default:
-            return false;
-    }
+    using enum JnlVerbId;
+    constexpr JnlVerbId responses[] = {fileSpaceIDResp, queryObjResp,    queryIncNeededResp,
+                                       pingResp,        lockJournalResp, signonResp};
+    return std::ranges::find(responses, JnlVerbId{id}) != std::end(responses);
 }
 
 bool validateResponseVerb(ByteView verb) {

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "base/text/bytes.h"
+#include "platform/little_endian.h"
 
 namespace zar {
 
@@ -120,8 +121,7 @@ public:
 
     template <class T>
     void number(const T& value) {
-        for (std::size_t i = 0; i < sizeof(T); ++i)
-            bytes_.push_back(static_cast<std::uint8_t>(static_cast<std::uint64_t>(value) >> (8 * i)));
+        appendLittleEndian(bytes_, static_cast<std::uint64_t>(value), sizeof(T));
     }
     void gap(std::size_t size) { bytes_.resize(bytes_.size() + size); }
     void pipe(const std::u16string& name);
@@ -142,6 +142,7 @@ public:
     std::vector<std::uint8_t> finish();
 
 private:
+    void units(std::u16string_view text);
     void range(std::size_t offset, std::size_t length);
     void put(const std::u16string& text);
 

@@ -11,6 +11,7 @@
 #include "base/text/dates.h"
 #include "base/trace/event_log.h"
 #include "base/trace/trace.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -45,22 +46,8 @@ bool isSilent() {
 }
 
 // The class of the server's event record.
-std::uint8_t severityClass(Severity severity) {
-    switch (severity) {
-        case Severity::T:
-            return 7;
-        case Severity::I:
-            return 2;
-        case Severity::W:
-            return 3;
-        case Severity::E:
-            return 4;
-        case Severity::S:
-            return 5;
-        default:
-            return 0;
-    }
-}
+constexpr std::pair<Severity, std::uint8_t> severityClasses[] = {
+    {Severity::T, 7}, {Severity::I, 2}, {Severity::W, 3}, {Severity::E, 4}, {Severity::S, 5}};
 
 // --- Packed inserts: length and type, then the value ---
 
@@ -164,7 +151,7 @@ std::size_t nlVLogPrintf(MessageEvent& event, std::span<std::uint8_t> room, Mess
 
     ByteWriter out(room);
     event.severity = message.severity;
-    event.severityClass = severityClass(message.severity);
+    event.severityClass = valueIn(severityClasses, message.severity, 0);
     event.insertCount = 0;
     if (event.flags & MessageEvent::pack) {
         for (std::size_t i = 0; i < std::min(message.kinds().size(), inserts.size()); ++i) {

@@ -10,6 +10,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "platform/errors.h"
 #include "platform/processes/console.h"
+#include "platform/table.h"
 
 namespace zar {
 
@@ -17,22 +18,11 @@ namespace {
 
 constexpr int interruptedExitCode = 12;
 
-const char* eventName(std::uint32_t event) {
-    switch (event) {
-        case CTRL_C_EVENT:
-            return "Ctrl-C";
-        case CTRL_BREAK_EVENT:
-            return "Ctrl-Break";
-        case CTRL_CLOSE_EVENT:
-            return "Close";
-        case CTRL_LOGOFF_EVENT:
-            return "Logoff";
-        case CTRL_SHUTDOWN_EVENT:
-            return "Shutdown";
-        default:
-            return "Unknown";
-    }
-}
+constexpr std::pair<std::uint32_t, const char*> eventNames[] = {{CTRL_C_EVENT, "Ctrl-C"},
+                                                                {CTRL_BREAK_EVENT, "Ctrl-Break"},
+                                                                {CTRL_CLOSE_EVENT, "Close"},
+                                                                {CTRL_LOGOFF_EVENT, "Logoff"},
+                                                                {CTRL_SHUTDOWN_EVENT, "Shutdown"}};
 
 BOOL onConsoleEvent(DWORD event) {
     return ConsoleEventHandler(event) ? TRUE : FALSE;
@@ -79,7 +69,7 @@ StopAtInterrupt::~StopAtInterrupt() {
 }
 
 bool ConsoleEventHandler(std::uint32_t event) {
-    const std::u16string text = nlMsgTextW(1577, eventName(event));
+    const std::u16string text = nlMsgTextW(1577, valueIn(eventNames, event, "Unknown"));
     static_cast<void>(errorLogWrite(text));
     ZAR_TRACE(TR_GENERAL, "%s", text);
 

@@ -8,68 +8,25 @@
 #include "base/trace/trace.h"
 #include "platform/processes/services.h"
 #include "platform/security/accounts.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
-const WCHAR* sourceName(EventSource source) {
-    switch (source) {
-        case EventSource::journalService:
-            return u"KrvJournalService";
-        case EventSource::vssPlugin:
-            return u"KrvVssPlugin";
-        case EventSource::vssWriter:
-            return u"KrvVssWriter";
-        case EventSource::client:
-            break;
-    }
-    return u"VelkClientService";
-}
+// By the numbers of source and severity.
+constexpr const WCHAR* sourceNames[] = {u"VelkClientService", u"KrvJournalService", u"KrvVssPlugin",
+                                        u"KrvVssWriter"};
+constexpr WORD types[] = {EVENTLOG_INFORMATION_TYPE, EVENTLOG_WARNING_TYPE, EVENTLOG_ERROR_TYPE};
+constexpr DWORD identifiers[] = {0x40001001, 0x80001002, 0xC0001003};
 
-WORD typeOf(EventSeverity severity) {
-    switch (severity) {
-        case EventSeverity::information:
-            return EVENTLOG_INFORMATION_TYPE;
-        case EventSeverity::warning:
-            return EVENTLOG_WARNING_TYPE;
-        case EventSeverity::error:
-            break;
-    }
-    return EVENTLOG_ERROR_TYPE;
-}
+constexpr std::pair<std::uint16_t, DWORD> identifiersOfKinds[] = {
+    {1, 0x40001004}, {3, 0x40001008},  {4, 0x40001009},  {5, 0x40001006},
+    {6, 0x40001004}, {50, 0xC0001010}, {51, 0x40001011}, {52, 0x40001012}};
 
 DWORD identifierOf(EventSeverity severity, std::uint16_t kind, std::size_t texts) {
-    switch (kind) {
-        case 1:
-        case 6:
-            return 0x40001004;
-        case 2:
-            return texts == 16 ? 0x40001005 : texts == 17 ? 0x40001006 : 0x40001007;
-        case 3:
-            return 0x40001008;
-        case 4:
-            return 0x40001009;
-        case 5:
-            return 0x40001006;
-        case 50:
-            return 0xC0001010;
-        case 51:
-            return 0x40001011;
-        case 52:
-            return 0x40001012;
-        default:
-            break;
-    }
-    switch (severity) {
-        case EventSeverity::information:
-            return 0x40001001;
-        case EventSeverity::warning:
-            return 0x80001002;
-        case EventSeverity::error:
-            break;
-    }
-    return 0xC0001003;
+    if (kind == 2) return texts == 16 ? 0x40001005 : texts == 17 ? 0x40001006 : 0x40001007;
+    return valueIn(identifiersOfKinds, kind, identifiers[static_cast<std::size_t>(severity)]);
 }
 
 void reportMessage(const std::u16string& text, EventSeverity severity) {
@@ -89,12 +46,12 @@ void psReportEvent(std::span<const std::u16string> texts, EventSeverity severity
         line = toUtf16(withoutControls(toUtf8(line)));
         starts.push_back(line.c_str());
     }
-    const HANDLE log = RegisterEventSourceW(nullptr, sourceName(source));
+    const HANDLE log = RegisterEventSourceW(nullptr, sourceNames[static_cast<std::size_t>(source)]);
     if (!log) return;
     const std::vector<BYTE> user = tokenUser().bytes();
-    ReportEventW(log, typeOf(severity), 0, identifierOf(severity, kind, texts.size()),
-                 user.empty() ? nullptr : user.data(), static_cast<WORD>(starts.size()), 0, starts.data(),
-                 nullptr);
+    ReportEventW(log, types[static_cast<std::size_t>(severity)], 0,
+                 identifierOf(severity, kind, texts.size()), user.empty() ? nullptr : user.data(),
+                 static_cast<WORD>(starts.size()), 0, starts.data(), nullptr);
     DeregisterEventSource(log);
 }
 

@@ -18,6 +18,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/table.h"
 
 namespace winsock {
 namespace {
@@ -63,23 +64,15 @@ int errorFromErrno(int number) {
     }
 }
 
+constexpr std::pair<int, int> lookupErrors[] = {{0, 0},
+                                                {EAI_AGAIN, WSATRY_AGAIN},
+                                                {EAI_NONAME, WSAHOST_NOT_FOUND},
+                                                {EAI_NODATA, WSANO_DATA},
+                                                {EAI_FAMILY, WSAEAFNOSUPPORT},
+                                                {EAI_MEMORY, WSAENOBUFS}};
+
 int lookupError(int number) {
-    switch (number) {
-        case 0:
-            return 0;
-        case EAI_AGAIN:
-            return WSATRY_AGAIN;
-        case EAI_NONAME:
-            return WSAHOST_NOT_FOUND;
-        case EAI_NODATA:
-            return WSANO_DATA;
-        case EAI_FAMILY:
-            return WSAEAFNOSUPPORT;
-        case EAI_MEMORY:
-            return WSAENOBUFS;
-        default:
-            return WSANO_RECOVERY;
-    }
+    return zar::valueIn(lookupErrors, number, WSANO_RECOVERY);
 }
 
 // Leaves the reason for a failed system call behind and passes its result on.
@@ -373,33 +366,16 @@ int waitReady(std::span<const SOCKET> sockets, Ready what, std::optional<std::ch
 
 namespace {
 
-struct OptionPlace {
-    int level;
-    int name;
-};
+using Place = std::pair<int, int>;  // level and name
+constexpr std::pair<Option, Place> places[] = {
+    {Option::sendBuffer, {SOL_SOCKET, SO_SNDBUF}},    {Option::receiveBuffer, {SOL_SOCKET, SO_RCVBUF}},
+    {Option::sendTimeout, {SOL_SOCKET, SO_SNDTIMEO}}, {Option::receiveTimeout, {SOL_SOCKET, SO_RCVTIMEO}},
+    {Option::noDelay, {IPPROTO_TCP, TCP_NODELAY}},    {Option::keepAlive, {SOL_SOCKET, SO_KEEPALIVE}},
+    {Option::debug, {SOL_SOCKET, SO_DEBUG}},          {Option::linger, {SOL_SOCKET, SO_LINGER}},
+    {Option::error, {SOL_SOCKET, SO_ERROR}}};
 
-OptionPlace placeOf(Option option) {
-    switch (option) {
-        case Option::sendBuffer:
-            return {SOL_SOCKET, SO_SNDBUF};
-        case Option::receiveBuffer:
-            return {SOL_SOCKET, SO_RCVBUF};
-        case Option::sendTimeout:
-            return {SOL_SOCKET, SO_SNDTIMEO};
-        case Option::receiveTimeout:
-            return {SOL_SOCKET, SO_RCVTIMEO};
-        case Option::noDelay:
-            return {IPPROTO_TCP, TCP_NODELAY};
-        case Option::keepAlive:
-            return {SOL_SOCKET, SO_KEEPALIVE};
-        case Option::debug:
-            return {SOL_SOCKET, SO_DEBUG};
-        case Option::linger:
-            return {SOL_SOCKET, SO_LINGER};
-        case Option::error:
-            return {SOL_SOCKET, SO_ERROR};
-    }
-    return {-1, -1};
+Place placeOf(Option option) {
+    return zar::valueIn(places, option, {-1, -1});
 }
 
 template <class Value>

@@ -15,6 +15,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "platform/table.h"
+
 namespace zar {
 namespace {
 
@@ -29,6 +31,11 @@ long secondsEast = 0;
 // A stack that has overflowed holds no report.
 alignas(16) char ownStack[256 * 1024];
 
+constexpr std::pair<int, DWORD> faultsOfNumbers[] = {
+    {FPE_INTDIV, EXCEPTION_INT_DIVIDE_BY_ZERO}, {FPE_INTOVF, EXCEPTION_INT_OVERFLOW},
+    {FPE_FLTDIV, EXCEPTION_FLT_DIVIDE_BY_ZERO}, {FPE_FLTOVF, EXCEPTION_FLT_OVERFLOW},
+    {FPE_FLTUND, EXCEPTION_FLT_UNDERFLOW},      {FPE_FLTRES, EXCEPTION_FLT_INEXACT_RESULT}};
+
 DWORD codeOf(const siginfo_t& info) {
     switch (info.si_signo) {
         case SIGSEGV:
@@ -38,22 +45,7 @@ DWORD codeOf(const siginfo_t& info) {
         case SIGILL:
             return EXCEPTION_ILLEGAL_INSTRUCTION;
         case SIGFPE:
-            switch (info.si_code) {
-                case FPE_INTDIV:
-                    return EXCEPTION_INT_DIVIDE_BY_ZERO;
-                case FPE_INTOVF:
-                    return EXCEPTION_INT_OVERFLOW;
-                case FPE_FLTDIV:
-                    return EXCEPTION_FLT_DIVIDE_BY_ZERO;
-                case FPE_FLTOVF:
-                    return EXCEPTION_FLT_OVERFLOW;
-                case FPE_FLTUND:
-                    return EXCEPTION_FLT_UNDERFLOW;
-                case FPE_FLTRES:
-                    return EXCEPTION_FLT_INEXACT_RESULT;
-                default:
-                    return EXCEPTION_FLT_INVALID_OPERATION;
-            }
+            return valueIn(faultsOfNumbers, info.si_code, EXCEPTION_FLT_INVALID_OPERATION);
         default:
             return processAborted;
     }

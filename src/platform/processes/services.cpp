@@ -45,14 +45,7 @@ public:
 };
 
 const char* nameOf(WORD type) {
-    switch (type) {
-        case EVENTLOG_ERROR_TYPE:
-            return "error";
-        case EVENTLOG_WARNING_TYPE:
-            return "warning";
-        default:
-            return "information";
-    }
+    return type == EVENTLOG_ERROR_TYPE ? "error" : type == EVENTLOG_WARNING_TYPE ? "warning" : "information";
 }
 
 void appendOnOneLine(std::string& line, std::u16string_view text) {

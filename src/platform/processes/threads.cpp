@@ -16,6 +16,7 @@
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/handles.h"
+#include "platform/table.h"
 
 namespace {
 
@@ -30,24 +31,9 @@ DWORD newThreadId() {
     return id | (*seen)[id]++ << kernelIdBits;
 }
 
-int niceness(DWORD priorityClass) {
-    switch (priorityClass) {
-        case IDLE_PRIORITY_CLASS:
-            return 19;
-        case BELOW_NORMAL_PRIORITY_CLASS:
-            return 10;
-        case NORMAL_PRIORITY_CLASS:
-            return 0;
-        case ABOVE_NORMAL_PRIORITY_CLASS:
-            return -5;
-        case HIGH_PRIORITY_CLASS:
-            return -10;
-        case REALTIME_PRIORITY_CLASS:
-            return -20;
-        default:
-            return 20;
-    }
-}
+constexpr std::pair<DWORD, int> niceness[] = {{IDLE_PRIORITY_CLASS, 19},  {BELOW_NORMAL_PRIORITY_CLASS, 10},
+                                              {NORMAL_PRIORITY_CLASS, 0}, {ABOVE_NORMAL_PRIORITY_CLASS, -5},
+                                              {HIGH_PRIORITY_CLASS, -10}, {REALTIME_PRIORITY_CLASS, -20}};
 
 }  // namespace
 
@@ -72,7 +58,7 @@ void Sleep(DWORD milliseconds) {
 }
 
 BOOL SetPriorityClass(HANDLE, DWORD priorityClass) {
-    const int nice = niceness(priorityClass);
+    const int nice = zar::valueIn(niceness, priorityClass, 20);
     if (nice > 19) return zar::failWith(ERROR_INVALID_PARAMETER);
     // Linux keeps a priority for each thread; new ones take that of their creator.
     std::error_code error;

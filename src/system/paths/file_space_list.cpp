@@ -12,6 +12,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "object/file_names.h"
 #include "platform/network/network.h"
+#include "platform/table.h"
 #include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
@@ -31,18 +32,12 @@ namespace {
 constexpr Rc noMore = rc::finished;
 
 std::uint16_t kindOf(char16_t letter) {
-    switch (GetDriveTypeW(std::u16string{letter, u':', u'\\'}.c_str())) {
-        case DRIVE_FIXED:
-        case DRIVE_RAMDISK:
-            return fileSpaceKind::local;
-        case DRIVE_REMOTE:
-            return fileSpaceKind::remote;
-        case DRIVE_REMOVABLE:
-        case DRIVE_CDROM:
-            return fileSpaceKind::removable;
-        default:
-            return 0;
-    }
+    static constexpr std::pair<UINT, std::uint16_t> kinds[] = {{DRIVE_FIXED, fileSpaceKind::local},
+                                                               {DRIVE_RAMDISK, fileSpaceKind::local},
+                                                               {DRIVE_REMOTE, fileSpaceKind::remote},
+                                                               {DRIVE_REMOVABLE, fileSpaceKind::removable},
+                                                               {DRIVE_CDROM, fileSpaceKind::removable}};
+    return valueIn(kinds, GetDriveTypeW(std::u16string{letter, u':', u'\\'}.c_str()), 0);
 }
 
 fileSpec_t specOfShare(const std::u16string& name, DfsForm form) {

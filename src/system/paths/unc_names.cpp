@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
 #include "platform/system_info.h"
+#include "platform/table.h"
 #include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
@@ -224,16 +225,9 @@ Rc psIsValidLVPath(const fileSpec_t& spec) {
     LocalName local;
     if (psGetNonUncName(spec.fs, local).failed()) return rc::invalidFileSystem;
     if (!isDrivePath(local.path) || !local.sameComputer) return rc::notLocalVolume;
-    switch (GetDriveTypeW((local.path + u'\\').c_str())) {
-        case DRIVE_UNKNOWN:
-            return rc::unknownVolume;
-        case DRIVE_NO_ROOT_DIR:
-            return rc::invalidFileSystem;
-        case DRIVE_FIXED:
-            return {};
-        default:
-            return rc::notLocalVolume;
-    }
+    static constexpr std::pair<UINT, Rc> answers[] = {
+        {DRIVE_UNKNOWN, rc::unknownVolume}, {DRIVE_NO_ROOT_DIR, rc::invalidFileSystem}, {DRIVE_FIXED, Rc()}};
+    return valueIn(answers, GetDriveTypeW((local.path + u'\\').c_str()), rc::notLocalVolume);
 }
 
 bool psIsRemovableDrive(std::u16string_view root) {

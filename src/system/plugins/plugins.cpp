@@ -5,9 +5,11 @@
 
 #include "base/files/files.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
 #include "platform/system_info.h"
+#include "platform/table.h"
 #include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/paths/directory_listing.h"
@@ -66,13 +68,6 @@ const EntryPoints* entryPointsOf(PluginType type) {
     return nullptr;
 }
 
-template <std::size_t size>
-std::u16string textOf(const char16_t (&field)[size]) {
-    std::size_t length = 0;
-    while (length < size && field[length]) ++length;
-    return {field, length};
-}
-
 // Older plug-ins leave those fields alone.
 bool hasSublevel(unsigned version, unsigned release) {
     return version * 10 + release >= 53;
@@ -85,11 +80,11 @@ PiAppInfo describe(const PiQueryAppOut& answer, std::u16string_view path) {
     info.version = {answer.version, answer.release, answer.level};
     if (hasSublevel(answer.version, answer.release)) {
         info.version[3] = answer.subLevel;
-        info.versionSuffix = textOf(answer.versionSuffix);
+        info.versionSuffix = fieldText(answer.versionSuffix);
     }
-    info.name = textOf(answer.name);
-    info.libraryName = textOf(answer.libraryName);
-    info.description = textOf(answer.description);
+    info.name = fieldText(answer.name);
+    info.libraryName = fieldText(answer.libraryName);
+    info.description = fieldText(answer.description);
     info.libraryPath = path;
     if (answer.provider) info.provider = *answer.provider;
     return info;
@@ -186,48 +181,29 @@ std::unique_ptr<PiObj> PluginTable::new_PiObj(std::uint16_t id, const void* inpu
 }
 
 std::u16string piTypeName(PluginType type) {
-    switch (type) {
-        case PluginType::encryption:
-            return u"Encryption";
-        case PluginType::image:
-            return u"Image";
-        case PluginType::nas:
-            return u"NAS";
-        case PluginType::snapshot:
-            return u"SNAPSHOT";
-        case PluginType::groupware:
-            return u"Tarrock";
-        case PluginType::relvex:
-            return u"Relvex";
-        case PluginType::hardware:
-            return u"HDW";
-        case PluginType::hsm:
-            return u"RARARAVI";
-        case PluginType::vCloud:
-            return u"vCloud";
-        case PluginType::vCloudSuite:
-            return u"vCloudSuite";
-        case PluginType::any:
-            break;
-    }
-    return u"Invalid";
+    static constexpr std::pair<PluginType, const char16_t*> names[] = {
+        {PluginType::encryption, u"Encryption"},
+        {PluginType::image, u"Image"},
+        {PluginType::nas, u"NAS"},
+        {PluginType::snapshot, u"SNAPSHOT"},
+        {PluginType::groupware, u"Tarrock"},
+        {PluginType::relvex, u"Relvex"},
+        {PluginType::hardware, u"HDW"},
+        {PluginType::hsm, u"RARARAVI"},
+        {PluginType::vCloud, u"vCloud"},
+        {PluginType::vCloudSuite, u"vCloudSuite"}};
+    return valueIn(names, type, u"Invalid");
 }
 
 std::u16string piSnapProviderName(std::uint32_t provider) {
-    switch (provider) {
-        case 1:
-            return u"RURU";
-        case 2:
-            return u"LVM";
-        case 3:
-            return u"VSS";
-        case 4:
-            return u"Hardware Storage Server Snapshot Provider";
-        case 8:
-            return u"NETAPP";
-        default:
-            return formatText(u"UNKNOWN:%d", provider);
-    }
+    static constexpr std::pair<std::uint32_t, const char16_t*> names[] = {
+        {1, u"RURU"},
+        {2, u"LVM"},
+        {3, u"VSS"},
+        {4, u"Hardware Storage Server Snapshot Provider"},
+        {8, u"NETAPP"}};
+    const char16_t* const name = valueIn(names, provider, nullptr);
+    return name ? name : formatText(u"UNKNOWN:%d", provider);
 }
 
 std::u16string piSnapCopyTypeName(std::uint32_t copyTypes) {

@@ -130,11 +130,6 @@ struct Removed {
 };
 #pragma pack(pop)
 
-template <std::size_t size>
-std::u16string textOf(const char16_t (&field)[size]) {
-    return std::u16string(fieldText(field));
-}
-
 }  // namespace
 
 bool SpaceManager::load() {
@@ -146,7 +141,7 @@ bool SpaceManager::load() {
     Rc rc;
     std::unique_ptr<PiObj> plugin = table->new_PiObj(ids.front(), &question, answer.get(), rc);
     ZAR_TRACE(TR_ARVEX, "PARVEX - psIsPiRarAraViLoaded(): rc = %d, API rc = %d, msg = '%s'.\n", rc,
-              answer->apiRc, textOf(answer->message));
+              answer->apiRc, fieldText(answer->message));
     if (!plugin || answer->version > knownVersion) return false;
     const auto& is = answer->client;
     if (is != wantedClient) {
@@ -239,7 +234,7 @@ Rc SpaceManager::psGetFileFromTORList(const std::u16string& fileSpace, std::int6
     IndexedFile reply;
     if (!ask(queryFileByIndex, AtIndex{.fileSpace = fileSpace.c_str(), .index = index}, reply)) return {};
     if (reply.rc != 0) return Rc(reply.rc);
-    name = textOf(reply.name);
+    name = fieldText(reply.name);
     if (reply.isLast) index = -1;
     return {};
 }
@@ -255,7 +250,7 @@ Rc SpaceManager::psGetNextTapeMigrFile(const std::u16string& fileSpace, std::u16
     const auto rc = ask(nextOfVolume, OfVolume{.fileSpace = fileSpace.c_str()}, reply);
     if (!rc) return missing;
     if (*rc != 0) return Rc(*rc);
-    name = textOf(reply.name);
+    name = fieldText(reply.name);
     return name.empty() ? rc::finished : rc::success;
 }
 
