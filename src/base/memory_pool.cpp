@@ -1,26 +1,13 @@
 #include "base/memory_pool.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdlib>
 #include <new>
 #include <utility>
-#include <vector>
 
 #include "base/current.h"
 #include "base/trace/trace_diagnostics.h"
 
 namespace zar {
-
-// A block's data begins right behind its header.
-struct alignas(16) MemoryPool::Block {
-    Block* next;
-    std::size_t capacity;
-    std::atomic<std::size_t> used;  // may count requests that did not fit any more
-
-    std::byte* data() { return reinterpret_cast<std::byte*>(this + 1); }
-};
-
 namespace {
 
 constexpr std::size_t alignment = 8;
@@ -30,71 +17,30 @@ constexpr std::size_t rounded(std::size_t size) {
     return std::max(alignment, (size + alignment - 1) & ~(alignment - 1));
 }
 
-// An address that no other living thread has.
-const void* thisThread() {
-    constinit static thread_local char mark = 0;
-    return &mark;
-}
-
 }  // namespace
 
 MemoryPool::MemoryPool(std::size_t kilobytes)
-    : blockSize_(std::clamp<std::size_t>(kilobytes, 2, 1 << 20) * 1024), owner_(thisThread()) {}
+    : blockSize_(std::clamp<std::size_t>(kilobytes, 2, 1 << 20) * 1024) {}
 
-MemoryPool::~MemoryPool() {
-    for (Block* block = blocks_; block;) {
-        Block* next = block->next;
-        std::free(block);
-        block = next;
-    }
-}
-
-void* MemoryPool::take(std::size_t size) noexcept {
+void* MemoryPool::take(std::size_t size) noexcept try {
     if (size > largest) return nullptr;
     const std::size_t bytes = rounded(size);
-    if (owner_ == thisThread() && bytes <= static_cast<std::size_t>(ownEnd_ - ownNext_)) {
-        return std::exchange(ownNext_, ownNext_ + bytes);
+    const std::lock_guard lock(mutex_);
+    if (bytes > left_.size()) {
+        // A large request must not use up the block that small ones share.
+        const bool isLarge = bytes > blockSize_ / 4;
+        const std::size_t room = isLarge ? bytes : blockSize_;
+        std::byte* const block =
+            blocks_.emplace_back(std::make_unique_for_overwrite<std::byte[]>(room)).get();
+        held_ += room;
+        if (isLarge) return block;
+        left_ = {block, room};
     }
-    // A large request must not use up the block that small ones share.
-    if (bytes > blockSize_ / 4) {
-        const std::lock_guard lock(growing_);
-        Block* block = addBlock(bytes);
-        return block ? block->data() : nullptr;
-    }
-    return owner_ == thisThread() ? takeFromNewBlock(bytes) : takeShared(bytes);
-}
-
-void* MemoryPool::takeFromNewBlock(std::size_t bytes) noexcept {
-    const std::lock_guard lock(growing_);
-    Block* block = addBlock(blockSize_ - sizeof(Block));
-    if (!block) return nullptr;
-    ownNext_ = block->data() + bytes;
-    ownEnd_ = block->data() + block->capacity;
-    return block->data();
-}
-
-void* MemoryPool::takeShared(std::size_t bytes) noexcept {
-    const auto takeFrom = [bytes](Block* block) -> void* {
-        const std::size_t at = block ? block->used.fetch_add(bytes, std::memory_order_relaxed) : 0;
-        return block && at + bytes <= block->capacity ? block->data() + at : nullptr;
-    };
-    if (void* memory = takeFrom(shared_.load(std::memory_order_acquire))) return memory;
-    const std::lock_guard lock(growing_);
-    // Another thread may have brought a new block meanwhile.
-    if (void* memory = takeFrom(shared_.load(std::memory_order_relaxed))) return memory;
-    Block* block = addBlock(blockSize_ - sizeof(Block));
-    if (!block) return nullptr;
-    block->used = bytes;
-    shared_.store(block, std::memory_order_release);
-    return block->data();
-}
-
-MemoryPool::Block* MemoryPool::addBlock(std::size_t capacity) noexcept {
-    void* memory = std::malloc(sizeof(Block) + capacity);
-    if (!memory) return nullptr;
-    blocks_ = ::new (memory) Block{blocks_, capacity, 0};
-    held_ += sizeof(Block) + capacity;
-    return blocks_;
+    void* const memory = left_.data();
+    left_ = left_.subspan(bytes);
+    return memory;
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }
 
 const char16_t* MemoryPool::copy(std::u16string_view text) noexcept {
@@ -107,7 +53,7 @@ const char16_t* MemoryPool::copy(std::u16string_view text) noexcept {
 }
 
 std::size_t MemoryPool::bytesHeld() const {
-    const std::lock_guard lock(growing_);
+    const std::lock_guard lock(mutex_);
     return held_;
 }
 
@@ -122,132 +68,72 @@ void* MemoryPool::do_allocate(std::size_t size, std::size_t wanted) {
 
 // --- Pools by number ---
 
-namespace {
-
-// Slots never move, so that an allocation finds its pool without a lock.
-constexpr std::size_t slotsInChunk = 2048, mostChunks = 1024;
-using Chunk = std::array<std::atomic<MemoryPool*>, slotsInChunk>;
-
-}  // namespace
-
-struct PoolTable::State {
-    std::array<std::atomic<Chunk*>, mostChunks> chunks{};
-    std::mutex mutex;  // creating and destroying
-    std::vector<mpPool> freeNumbers;
-    mpPool next = 1;  // 0 is no pool
-    std::size_t count = 0, peak = 0;
-
-    std::atomic<MemoryPool*>* slot(mpPool pool) {
-        if (pool < 1 || pool >= static_cast<mpPool>(slotsInChunk * mostChunks)) return nullptr;
-        const auto index = static_cast<std::size_t>(pool);
-        Chunk* chunk = chunks[index / slotsInChunk].load(std::memory_order_acquire);
-        return chunk ? &(*chunk)[index % slotsInChunk] : nullptr;
-    }
-
-    mpPool add(std::unique_ptr<MemoryPool> pool) {
-        const std::lock_guard lock(mutex);
-        freeNumbers.reserve(count + freeNumbers.size() + 1);  // so that giving a number back never fails
-        mpPool number;
-        if (!freeNumbers.empty()) {
-            number = freeNumbers.back();
-            freeNumbers.pop_back();
-        } else {
-            if (static_cast<std::size_t>(next) >= slotsInChunk * mostChunks) throw std::bad_alloc();
-            auto& chunk = chunks[static_cast<std::size_t>(next) / slotsInChunk];
-            if (!chunk) chunk = new Chunk{};
-            number = next++;
-        }
-        *slot(number) = pool.release();
-        peak = std::max(peak, ++count);
-        return number;
-    }
-
-    std::unique_ptr<MemoryPool> remove(mpPool number) {
-        const std::lock_guard lock(mutex);
-        auto* place = slot(number);
-        std::unique_ptr<MemoryPool> pool(place ? place->exchange(nullptr) : nullptr);
-        if (pool) {
-            freeNumbers.push_back(number);
-            --count;
-        }
-        return pool;
-    }
-};
-
-PoolTable::PoolTable() : state_(std::make_unique<State>()) {}
-
-PoolTable::~PoolTable() {
-    for (auto& chunk : state_->chunks) {
-        if (!chunk) continue;
-        for (auto& pool : *chunk.load()) delete pool.load();
-        delete chunk.load();
-    }
-}
-
-mpPool mpCreate(std::size_t kilobytes, std::source_location where) {
-    PoolTable* table = current<PoolTable>();
+mpPool mpCreate(std::size_t kilobytes, std::source_location where) try {
+    PoolTable* const table = current<PoolTable>();
     if (!table) return -1;
-    try {
-        auto pool = std::make_unique<MemoryPool>(kilobytes);
-        const std::size_t blockSize = pool->blockSize();
-        const mpPool number = table->state().add(std::move(pool));
-        if (traceOn(TR_MEMORY))
-            trVMsgPrintf(where, 21151, Inserts(number, blockSize, where.file_name(), where.line()));
-        return number;
-    } catch (const std::bad_alloc&) {
-        return -1;
+    auto pool = std::make_unique<MemoryPool>(kilobytes);
+    const std::size_t blockSize = pool->blockSize();
+    mpPool number = 1;  // 0 is no pool
+    {
+        const std::lock_guard lock(table->mutex);
+        if (!table->pools.empty()) number += table->pools.rbegin()->first;
+        table->pools.emplace(number, std::move(pool));
+        table->peak = std::max(table->peak, table->pools.size());
     }
+    if (traceOn(TR_MEMORY))
+        trVMsgPrintf(where, 21151, Inserts(number, blockSize, where.file_name(), where.line()));
+    return number;
+} catch (const std::bad_alloc&) {
+    return -1;
 }
 
 void mpDestroy(mpPool number, std::source_location where) {
-    PoolTable* table = current<PoolTable>();
+    PoolTable* const table = current<PoolTable>();
     if (!table) return;
-    const auto pool = table->state().remove(number);
-    if (!pool) {
+    std::unique_lock lock(table->mutex);
+    const auto found = table->pools.extract(number);
+    lock.unlock();
+    if (!found)
         trVMsgPrintf(where, 21153, Inserts(number));
-    } else if (traceOn(TR_MEMORY)) {
-        trVMsgPrintf(where, 21154, Inserts(number, pool->bytesHeld(), where.file_name(), where.line()));
-    }
+    else if (traceOn(TR_MEMORY))
+        trVMsgPrintf(where, 21154,
+                     Inserts(number, found.mapped()->bytesHeld(), where.file_name(), where.line()));
 }
 
 MemoryPool* mpGetPool(mpPool number) {
-    PoolTable* table = current<PoolTable>();
-    auto* slot = table ? table->state().slot(number) : nullptr;
-    return slot ? slot->load(std::memory_order_acquire) : nullptr;
+    PoolTable* const table = current<PoolTable>();
+    if (!table) return nullptr;
+    const std::lock_guard lock(table->mutex);
+    const auto found = table->pools.find(number);
+    return found == table->pools.end() ? nullptr : found->second.get();
+}
+
+// What `take` gets from the pool of this number; the trace tells why it is nothing.
+template <class Take>
+static auto takeFrom(mpPool number, Take&& take) {
+    MemoryPool* const pool = mpGetPool(number);
+    const auto taken = pool ? take(*pool) : nullptr;
+    if (!taken) (void)trMsgPrintfIf(TR_MEMORY, pool ? MessageNumber(21157) : MessageNumber(21156), number);
+    return taken;
 }
 
 void* mpAlloc(mpPool number, std::size_t size) {
-    MemoryPool* pool = mpGetPool(number);
-    if (!pool) {
-        (void)trMsgPrintfIf(TR_MEMORY, 21156, number);
-        return nullptr;
-    }
-    if (size == 0) {
+    if (size == 0 && mpGetPool(number)) {
         (void)trMsgPrintfIf(TR_MEMORY, 21155, number);
         return nullptr;
     }
-    void* memory = pool->take(size);
-    if (!memory) (void)trMsgPrintfIf(TR_MEMORY, 21157, number);
-    return memory;
+    return takeFrom(number, [=](MemoryPool& pool) { return pool.take(size); });
 }
 
 const char16_t* mpStrDup(mpPool number, std::u16string_view text) {
-    MemoryPool* pool = mpGetPool(number);
-    if (!pool) {
-        (void)trMsgPrintfIf(TR_MEMORY, 21156, number);
-        return nullptr;
-    }
-    if (text.empty()) return u"";
-    const char16_t* copy = pool->copy(text);
-    if (!copy) (void)trMsgPrintfIf(TR_MEMORY, 21157, number);
-    return copy;
+    return takeFrom(number, [=](MemoryPool& pool) { return text.empty() ? u"" : pool.copy(text); });
 }
 
 std::size_t mpGetPeakCount() {
-    PoolTable* table = current<PoolTable>();
+    PoolTable* const table = current<PoolTable>();
     if (!table) return 0;
-    const std::lock_guard lock(table->state().mutex);
-    return table->state().peak;
+    const std::lock_guard lock(table->mutex);
+    return table->peak;
 }
 
 }  // namespace zar

@@ -7,14 +7,16 @@
 //     LinkedList<Name> names(&pool);
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <memory_resource>
 #include <mutex>
 #include <source_location>
+#include <span>
 #include <string_view>
+#include <vector>
 
 namespace zar {
 
@@ -22,7 +24,6 @@ class MemoryPool : public std::pmr::memory_resource {
 public:
     // Data bytes come in blocks of about this many kilobytes, at least 2.
     explicit MemoryPool(std::size_t kilobytes = 2);
-    ~MemoryPool() override;
     MemoryPool(const MemoryPool&) = delete;
     MemoryPool& operator=(const MemoryPool&) = delete;
 
@@ -35,11 +36,6 @@ public:
     std::size_t bytesHeld() const;  // taken from the system, headers included
 
 private:
-    struct Block;
-
-    void* takeFromNewBlock(std::size_t bytes) noexcept;
-    void* takeShared(std::size_t bytes) noexcept;
-    Block* addBlock(std::size_t capacity) noexcept;
     void* do_allocate(std::size_t size, std::size_t alignment) override;
     void do_deallocate(void*, std::size_t, std::size_t) override {}
     bool do_is_equal(const std::pmr::memory_resource& other) const noexcept override {
@@ -47,13 +43,9 @@ private:
     }
 
     const std::size_t blockSize_;
-    // Small requests of the thread that made the pool need no atomic step: it has a block of its own.
-    const void* const owner_;
-    std::byte* ownNext_ = nullptr;
-    std::byte* ownEnd_ = nullptr;
-    std::atomic<Block*> shared_{nullptr};  // where those of other threads are served
-    mutable std::mutex growing_;
-    Block* blocks_ = nullptr;
+    mutable std::mutex mutex_;  // guards the rest
+    std::vector<std::unique_ptr<std::byte[]>> blocks_;
+    std::span<std::byte> left_;  // of the block that small requests share
     std::size_t held_ = 0;
 };
 
@@ -63,16 +55,10 @@ private:
 using mpPool = std::int32_t;
 
 // The numbered pools of one engine; without one Present there are none.
-class PoolTable {
-public:
-    PoolTable();
-    ~PoolTable();  // releases the pools that are left
-
-    struct State;
-    State& state() { return *state_; }
-
-private:
-    std::unique_ptr<State> state_;
+struct PoolTable {
+    std::mutex mutex;
+    std::map<mpPool, std::unique_ptr<MemoryPool>> pools;
+    std::size_t peak = 0;  // the most that were alive at once
 };
 
 // -1 when no pool can be made.

@@ -1,7 +1,5 @@
 #include "base/threads/mutex.h"
 
-#include <utility>
-
 #include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
@@ -38,31 +36,8 @@ bool pkMutex::heldBySelf() const {
     return owner() == psThreadSelf();
 }
 
-// Gives back all holds of the calling thread for the time of a wait.
-class WholeRelease {
-public:
-    explicit WholeRelease(pkMutex& mutex) : mutex_(mutex) {}
-
-    void unlock() {
-        holds_ = std::exchange(mutex_.holds_, 0);
-        mutex_.owner_.store(0, std::memory_order_relaxed);
-        mutex_.mutex_.unlock();
-    }
-    void lock() {
-        mutex_.mutex_.lock();
-        mutex_.owner_.store(psThreadSelf(), std::memory_order_relaxed);
-        mutex_.holds_ = holds_;
-    }
-
-private:
-    pkMutex& mutex_;
-    std::uint32_t holds_ = 0;
-};
-
 pkMutexPause::pkMutexPause(pkMutex& mutex) : mutex_(mutex) {
-    if (!mutex_.heldBySelf()) return;
-    holds_ = mutex_.holds_;
-    while (mutex_.heldBySelf()) mutex_.unlock();
+    for (; mutex_.heldBySelf(); ++holds_) mutex_.unlock();
 }
 
 pkMutexPause::~pkMutexPause() {
@@ -70,6 +45,15 @@ pkMutexPause::~pkMutexPause() {
 }
 
 namespace {
+
+// The mutex as a condition wants it, which gives it back for the time of a wait.
+struct WholeRelease {
+    void unlock() { pause.emplace(mutex); }
+    void lock() { pause.reset(); }
+
+    pkMutex& mutex;
+    std::optional<pkMutexPause> pause = {};
+};
 
 bool mayWait(const pkMutex& mutex) {
     if (mutex.heldBySelf()) return true;
@@ -104,17 +88,12 @@ Rc psCondition::timedWait(pkMutex& held, std::chrono::milliseconds limit) {
 
 Rc psCondition::waitFor(pkMutex& held, std::optional<std::chrono::milliseconds> limit) {
     if (!mayWait(held)) return rc::refused;
-    WholeRelease release(held);
-    release.unlock();
-    bool happened = false;
-    {
-        std::unique_lock lock(mutex_);
-        const auto signalled = [this] { return signalled_; };
-        happened = limit ? changed_.wait_for(lock, threadStopToken(), *limit, signalled)
-                         : changed_.wait(lock, threadStopToken(), signalled);
-        if (happened) signalled_ = false;
-    }
-    release.lock();
+    const pkMutexPause pause(held);
+    std::unique_lock lock(mutex_);
+    const auto signalled = [this] { return signalled_; };
+    const bool happened = limit ? changed_.wait_for(lock, threadStopToken(), *limit, signalled)
+                                : changed_.wait(lock, threadStopToken(), signalled);
+    if (happened) signalled_ = false;
     return waitEnd(happened);
 }
 
@@ -131,14 +110,14 @@ void pkCondBlock::post() {
 Rc pkCondBlock::wait() {
     const InstrInterval timed(InstrCategory::threadWait);
     if (!mayWait(mutex_)) return rc::refused;
-    WholeRelease release(mutex_);
+    WholeRelease release{mutex_};
     return waitEnd(changed_.wait(release, threadStopToken(), [this] { return posted_; }));
 }
 
 Rc pkCondBlock::timedWait(std::chrono::milliseconds limit) {
     const InstrInterval timed(InstrCategory::threadWait);
     if (!mayWait(mutex_)) return rc::refused;
-    WholeRelease release(mutex_);
+    WholeRelease release{mutex_};
     return waitEnd(changed_.wait_for(release, threadStopToken(), limit, [this] { return posted_; }));
 }
 

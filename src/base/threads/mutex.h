@@ -36,9 +36,6 @@ public:
     std::uint32_t owner() const { return owner_.load(std::memory_order_relaxed); }
 
 private:
-    friend class WholeRelease;
-    friend class pkMutexPause;
-
     std::mutex mutex_;
     std::atomic<std::uint32_t> owner_{0};
     std::uint32_t holds_ = 0;  // written by the owner only
