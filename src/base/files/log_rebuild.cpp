@@ -295,18 +295,7 @@ WrappingFile::Format logFormat() {
 }
 
 std::optional<LogHeader> readLogHeader(const FileHandle& file) {
-    Lines lines(file, {0, 256});
-    const std::string line(lines.next());
-    if (!line.starts_with(headerStart) || !line.ends_with('\n')) return std::nullopt;
-    LogHeader header;
-    header.length = line.size();
-    const char* at = line.data() + headerStart.size();
-    const char* const end = line.data() + line.size();
-    const auto next = std::from_chars(at, end, header.next);
-    at = std::find_if(next.ptr, end, [](char c) { return c != ' '; });
-    if (next.ec != std::errc() || std::from_chars(at, end, header.maximumSize).ec != std::errc())
-        return std::nullopt;
-    return header;
+    return WrappingFile::readHeader(file, headerStart);
 }
 
 // Whoever may read a log can hold its lock for ever. After a while this process does without, as it does on

@@ -14,12 +14,7 @@ namespace zar {
 // How a wrapping log begins and where its newest and oldest lines meet.
 WrappingFile::Format logFormat();
 
-// The numbers in the first line of a wrapping log; nothing for another first line.
-struct LogHeader {
-    std::uint64_t next = 0;
-    std::uint64_t maximumSize = 0;
-    std::uint64_t length = 0;  // of the line, with its end
-};
+using LogHeader = WrappingFile::Header;
 std::optional<LogHeader> readLogHeader(const FileHandle& file);
 
 // The file of a log for one alone: other processes, and other logs of this one, wait.

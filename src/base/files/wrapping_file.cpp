@@ -43,6 +43,19 @@ std::optional<std::uint64_t> search(const FileHandle& file, std::string_view mar
 
 }  // namespace
 
+std::optional<WrappingFile::Header> WrappingFile::readHeader(const FileHandle& file, std::string_view start) {
+    const std::string text = readAt(file, 0, 256);
+    const std::size_t lineEnd = text.find('\n');
+    if (!text.starts_with(start) || lineEnd == text.npos) return std::nullopt;
+    Header header{.length = lineEnd + 1};
+    const char* const end = text.data() + lineEnd;
+    const auto next = std::from_chars(text.data() + start.size(), end, header.next);
+    const char* const at = std::find_if(next.ptr, end, [](char c) { return c != ' '; });
+    if (next.ec != std::errc() || std::from_chars(at, end, header.maximumSize).ec != std::errc())
+        return std::nullopt;
+    return header;
+}
+
 std::string WrappingFile::header(const Format& format, std::uint64_t next, std::string_view rest) {
     return format.headerStart + offsetField(next) + std::string(rest);
 }

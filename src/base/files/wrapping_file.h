@@ -31,6 +31,14 @@ public:
     };
     static constexpr std::size_t offsetWidth = 12;
 
+    // The numbers in the first line; nothing for a line that begins otherwise.
+    struct Header {
+        std::uint64_t next = 0;
+        std::uint64_t maximumSize = 0;
+        std::uint64_t length = 0;  // of the line, with its end
+    };
+    static std::optional<Header> readHeader(const FileHandle& file, std::string_view start);
+
     // The header as it stands at byte 0; "rest" ends with its line end.
     static std::string header(const Format& format, std::uint64_t next, std::string_view rest);
 

@@ -8,33 +8,12 @@
 namespace zar {
 namespace {
 
-constexpr bool isAscii(char byte) {
-    return static_cast<unsigned char>(byte) < 0x80;
-}
-// The wide character that a byte stands for, 0 for a part of one.
-char16_t unitOf(char byte) {
-    return isAscii(byte) ? static_cast<char16_t>(byte) : u'\0';
-}
-
-template <class Text, class Change>
-void changeAscii(Text& text, char from, char to, Change change) {
-    for (auto& unit : text)
-        if (unit >= from && unit <= to) unit = change(unit);
-}
-
 // Changes the letters of narrow text as wide ones: they may take another number of bytes.
 template <class Change>
 void changeWide(std::string& text, Change change) {
     std::u16string wide = toUtf16(text);
     change(wide);
     text = toUtf8(wide);
-}
-
-bool isSpace(char16_t unit) {
-    if (unit > 0x20 && unit < 0x85) return false;  // most of all text
-    return (unit >= 9 && unit <= 13) || unit == 0x20 || unit == 0x85 || unit == 0xA0 || unit == 0x1680 ||
-           (unit >= 0x2000 && unit <= 0x200A) || unit == 0x2028 || unit == 0x2029 || unit == 0x202F ||
-           unit == 0x205F || unit == 0x3000;
 }
 
 }  // namespace
@@ -85,61 +64,36 @@ char CharToLower(char byte) {
     return asciiLower(byte);
 }
 
-bool CharIsSpace(char16_t unit) {
-    return isSpace(unit);
+bool CharIsSpace(TextUnit unit) {
+    if (unit > 0x20 && unit < 0x85) return false;  // most of all text
+    return (unit >= 9 && unit <= 13) || unit == 0x20 || unit == 0x85 || unit == 0xA0 || unit == 0x1680 ||
+           (unit >= 0x2000 && unit <= 0x200A) || unit == 0x2028 || unit == 0x2029 || unit == 0x202F ||
+           unit == 0x205F || unit == 0x3000;
 }
-bool CharIsDigit(char16_t unit) {
-    return isAsciiDigit(unit);
+bool CharIsDigit(TextUnit unit) {
+    return isAsciiDigit<char16_t>(unit);
 }
-bool CharIsAlpha(char16_t unit) {
+bool CharIsAlpha(TextUnit unit) {
     return IsCharAlphaW(unit);
 }
-bool CharIsLower(char16_t unit) {
+bool CharIsLower(TextUnit unit) {
     return IsCharLowerW(unit);
 }
-bool CharIsUpper(char16_t unit) {
+bool CharIsUpper(TextUnit unit) {
     return IsCharUpperW(unit);
 }
-bool CharIsAlnum(char16_t unit) {
+bool CharIsAlnum(TextUnit unit) {
     return IsCharAlphaNumericW(unit);
 }
-bool CharIsCntrl(char16_t unit) {
+bool CharIsCntrl(TextUnit unit) {
     return unit < 0x20 || (unit >= 0x7F && unit < 0xA0);
 }
-bool CharIsPrint(char16_t unit) {
+bool CharIsPrint(TextUnit unit) {
     return !CharIsCntrl(unit) && (unit < 0xD800 || unit > 0xDFFF) && unit != 0x2028 && unit != 0x2029 &&
            unit < 0xFFFE;
 }
-bool CharIsGraph(char16_t unit) {
-    return CharIsPrint(unit) && !isSpace(unit);
-}
-
-bool CharIsSpace(char byte) {
-    return isAscii(byte) && isSpace(static_cast<char16_t>(byte));
-}
-bool CharIsDigit(char byte) {
-    return isAsciiDigit(byte);
-}
-bool CharIsAlpha(char byte) {
-    return IsCharAlphaW(unitOf(byte));
-}
-bool CharIsLower(char byte) {
-    return IsCharLowerW(unitOf(byte));
-}
-bool CharIsUpper(char byte) {
-    return IsCharUpperW(unitOf(byte));
-}
-bool CharIsAlnum(char byte) {
-    return IsCharAlphaNumericW(unitOf(byte));
-}
-bool CharIsPrint(char byte) {
-    return byte >= 0x20 && byte < 0x7F;
-}
-bool CharIsCntrl(char byte) {
-    return isAscii(byte) && !CharIsPrint(byte);
-}
-bool CharIsGraph(char byte) {
-    return byte > 0x20 && byte < 0x7F;
+bool CharIsGraph(TextUnit unit) {
+    return CharIsPrint(unit) && !CharIsSpace(unit);
 }
 
 void StrUpr(std::u16string& text) {
@@ -162,16 +116,16 @@ void StrnUpr(std::string& text, std::size_t count) {
 }
 
 void StrUprAscii(std::u16string& text) {
-    changeAscii(text, 'a', 'z', [](char16_t unit) { return static_cast<char16_t>(unit - 0x20); });
+    for (char16_t& unit : text) unit = asciiUpper(unit);
 }
 void StrUprAscii(std::string& text) {
-    changeAscii(text, 'a', 'z', [](char byte) { return static_cast<char>(byte - 0x20); });
+    for (char& byte : text) byte = asciiUpper(byte);
 }
 void StrLwrAscii(std::u16string& text) {
-    changeAscii(text, 'A', 'Z', [](char16_t unit) { return static_cast<char16_t>(unit + 0x20); });
+    for (char16_t& unit : text) unit = asciiLower(unit);
 }
 void StrLwrAscii(std::string& text) {
-    changeAscii(text, 'A', 'Z', [](char byte) { return static_cast<char>(byte + 0x20); });
+    for (char& byte : text) byte = asciiLower(byte);
 }
 
 bool StrIsLower(std::u16string_view text) {

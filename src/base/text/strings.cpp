@@ -8,10 +8,6 @@
 namespace zar {
 namespace {
 
-constexpr bool isAscii(char byte) {
-    return static_cast<unsigned char>(byte) < 0x80;
-}
-
 char16_t fold(char16_t unit) {
     if (unit < 0x80) return asciiUpper(unit);
     return upperCase(unit);

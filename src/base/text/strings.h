@@ -87,24 +87,29 @@ char16_t CharToLower(char16_t unit);
 char CharToUpper(char byte);  // a byte that is no character by itself stays as it is
 char CharToLower(char byte);
 
-bool CharIsSpace(char16_t unit);
-bool CharIsDigit(char16_t unit);
-bool CharIsAlpha(char16_t unit);
-bool CharIsLower(char16_t unit);
-bool CharIsUpper(char16_t unit);
-bool CharIsAlnum(char16_t unit);
-bool CharIsPrint(char16_t unit);
-bool CharIsCntrl(char16_t unit);
-bool CharIsGraph(char16_t unit);
-bool CharIsSpace(char byte);
-bool CharIsDigit(char byte);
-bool CharIsAlpha(char byte);
-bool CharIsLower(char byte);
-bool CharIsUpper(char byte);
-bool CharIsAlnum(char byte);
-bool CharIsPrint(char byte);
-bool CharIsCntrl(char byte);
-bool CharIsGraph(char byte);
+constexpr bool isAscii(char byte) {
+    return static_cast<unsigned char>(byte) < 0x80;
+}
+// A unit of wide text or a byte of narrow text. One that is only a part of a character is nothing of all
+// this.
+class TextUnit {
+public:
+    constexpr TextUnit(char16_t unit) : unit_(unit) {}
+    constexpr TextUnit(char byte) : unit_(isAscii(byte) ? static_cast<char16_t>(byte) : u'\uFFFF') {}
+    constexpr operator char16_t() const { return unit_; }
+
+private:
+    char16_t unit_;
+};
+bool CharIsSpace(TextUnit unit);
+bool CharIsDigit(TextUnit unit);
+bool CharIsAlpha(TextUnit unit);
+bool CharIsLower(TextUnit unit);
+bool CharIsUpper(TextUnit unit);
+bool CharIsAlnum(TextUnit unit);
+bool CharIsPrint(TextUnit unit);
+bool CharIsCntrl(TextUnit unit);
+bool CharIsGraph(TextUnit unit);
 
 // --- Changing a text in place ---
 

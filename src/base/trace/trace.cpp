@@ -7,6 +7,7 @@
 #include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "base/trace/trace_console.h"
 #include "base/trace/trace_output.h"
 #include "base/win32_rc.h"
@@ -86,13 +87,6 @@ auto withTrace(Action action) -> decltype(action(std::declval<Trace::State&>()))
     std::lock_guard lock(traceMutex());
     Trace* trace = current<Trace>();
     return trace ? action(trace->state()) : Result();
-}
-
-void cutLine(std::string& text) {
-    if (text.size() <= longestLine) return;
-    std::size_t end = longestLine;
-    while (end > 0 && (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80) --end;
-    text.resize(end);
 }
 
 std::string withoutQuotes(std::string_view name) {
@@ -194,7 +188,7 @@ void traceLine(std::string_view text, std::source_location where) {
     const KeepErrors keep;
     std::string line = sourcePrefix(where);
     line += text;
-    cutLine(line);
+    line.resize(wholeCharacters(line, longestLine).size());
     if (!line.ends_with('\n')) line += '\n';
     writeLine(line);
 }

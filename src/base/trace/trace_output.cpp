@@ -28,30 +28,6 @@ std::string fileText(std::string_view text) {
     return result;
 }
 
-// "KRV Trace   <next write> <maximum> ..."; the length of the line tells where the data begins.
-struct Header {
-    std::uint64_t next = 0;
-    std::uint32_t maximum = 0;
-    std::size_t length = 0;
-};
-std::optional<Header> readHeader(const FileHandle& file) {
-    std::vector<std::uint8_t> bytes(256);
-    std::size_t got = 0;
-    if (psFileReadFull(file, bytes, got).failed()) return std::nullopt;
-    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), got);
-    const std::size_t lineEnd = text.find('\n');
-    if (!text.starts_with(headerStart) || lineEnd == text.npos) return std::nullopt;
-    Header header;
-    header.length = lineEnd + 1;
-    const char* at = text.data() + headerStart.size();
-    const char* const end = text.data() + lineEnd;
-    const auto next = std::from_chars(at, end, header.next);
-    if (next.ec != std::errc()) return std::nullopt;
-    at = std::find_if(next.ptr, end, [](char c) { return c != ' '; });
-    if (std::from_chars(at, end, header.maximum).ec != std::errc()) return std::nullopt;
-    return header;
-}
-
 std::string headerRest(std::uint32_t maximum) {
     return fileText(
         formatNarrow("%-10u %s %s  Build date: %s\n\n", maximum, productName, productVersion, buildDate()));
@@ -138,9 +114,9 @@ bool TraceOutput::continueWrapping() {
     if (sizes_.segmented() || !psFileExists(currentName_) ||
         openFile(file, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING).failed())
         return false;
-    const auto header = readHeader(file);
+    const auto header = WrappingFile::readHeader(file, headerStart);
     std::uint64_t length = 0;
-    if (!header || header->maximum > sizes_.maximum ||
+    if (!header || header->maximumSize > sizes_.maximum ||
         psFileSeekEx(file, 0, SeekFrom::end, &length).failed() || length > sizes_.bytesOf(segment_))
         return false;
     const std::string maximum = formatNarrow("%-10u", sizes_.maximum);
