@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 
@@ -124,10 +125,8 @@ void Machine::readDrives() {
         if (failed != ERROR_FILE_NOT_FOUND && !error_) error_ = failed;
         return;
     }
-    for (std::size_t at = 0; at < text.size();) {
-        const std::size_t end = std::min(text.find('\n', at), text.size());
-        const std::string line = text.substr(at, end - at);
-        at = end + 1;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::string line(takePart(rest, '\n'));
         const std::size_t path = line.find('/');
         if (line.size() > 2 && line[1] == ':' && path != std::string::npos)
             paths_.mapDrive(static_cast<unsigned char>(line[0]), line.substr(path));

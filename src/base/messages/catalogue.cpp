@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/messages/message_file.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -179,8 +180,7 @@ const char* readRow(std::string_view row, Catalogue& catalogue) {
 Catalogue readCatalogue(std::string_view text) {
     Catalogue catalogue;
     for (std::size_t line = 1; !text.empty(); ++line) {
-        std::string_view row = text.substr(0, text.find('\n'));
-        text.remove_prefix(std::min(row.size() + 1, text.size()));
+        std::string_view row = takePart(text, '\n');
         skipBlanks(row);
         if (row.empty() || row.front() == '#') continue;
         if (const char* error = readRow(row, catalogue))

@@ -9,6 +9,7 @@
 
 #include "base/codes.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -131,9 +132,8 @@ struct GivenFlag {
 std::optional<std::int32_t> parseInstrumentOptions(std::string_view list) {
     std::int32_t mask = 0;
     while (!list.empty()) {
-        const std::string_view name = list.substr(0, list.find('/'));
-        list.remove_prefix(std::min(name.size() + 1, list.size()));
-        const auto option = std::ranges::find(instrumentOptions, asciiUpper(name), &SubOption::name);
+        const auto option =
+            std::ranges::find(instrumentOptions, asciiUpper(takePart(list, '/')), &SubOption::name);
         if (option == std::end(instrumentOptions)) return std::nullopt;
         mask |= option->mask;
     }

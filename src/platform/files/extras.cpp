@@ -5,6 +5,7 @@
 
 #include "platform/little_endian.h"
 #include "platform/machine.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -53,9 +54,7 @@ void noticeNoAttributes() {
 AttributeSummary summarizeAttributes(std::string_view names) {
     AttributeSummary summary;
     while (!names.empty()) {
-        const std::size_t end = std::min(names.find('\0'), names.size());
-        const std::string_view name = names.substr(0, end);
-        names.remove_prefix(std::min(end + 1, names.size()));
+        const std::string_view name = takePart(names, '\0');
         if (name.empty()) continue;
         summary.any = true;
         if (name == extrasAttribute || name == extrasAttributeOfLink) {

@@ -1,23 +1,22 @@
 #include "platform/files/home.h"
 
-#include <dirent.h>
 #include <fcntl.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
-#include <memory>
 #include <system_error>
 #include <utility>
 
 #include "platform/files/lacks_files.h"
+#include "platform/files/names_in.h"
 #include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/security/account_names.h"
 
 namespace zar {
 namespace {
@@ -30,35 +29,9 @@ bool isSet(const char* value) {
     return value && *value;
 }
 
-class User {
-public:
-    explicit User(uid_t id) { (void)getpwuid_r(id, &record_, text_, sizeof text_, &found_); }
-    const char* name() const { return found_ ? found_->pw_name : nullptr; }
-    const char* home() const { return found_ ? found_->pw_dir : nullptr; }
-
-private:
-    passwd record_{};
-    char text_[4096];
-    passwd* found_ = nullptr;
-};
-
 std::string nameOf(uid_t id) {
-    const User user(id);
-    return isSet(user.name()) ? user.name() : "user " + std::to_string(id);
-}
-
-template <class Visit>
-void forEachIn(const Descriptor& folder, Visit&& visit) {
-    const auto close = [](DIR* open) { closedir(open); };
-    const std::unique_ptr<DIR, decltype(close)> entries(
-        fdopendir(openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)), close);
-    while (const dirent* const entry = entries ? readdir(entries.get()) : nullptr) {
-        const std::string_view name = entry->d_name;
-        struct statx facts {};
-        if (name != "." && name != ".." &&
-            statx(folder.number(), entry->d_name, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &facts) == 0)
-            visit(entry->d_name, facts);
-    }
+    const std::string name = nameOfUser(id);
+    return name.empty() ? "user " + std::to_string(id) : name;
 }
 
 // A file that was made for its owner alone, and has no name any more. Not open when none can be made.
@@ -123,8 +96,7 @@ fs::path whatIsThere(const std::string& name) {
 
 std::string homeOfUser() {
     if (const char* home = std::getenv("HOME"); isSet(home)) return home;
-    const User user(geteuid());
-    return isSet(user.home()) ? user.home() : "";
+    return homeOfUser(nameOfUser(geteuid()));
 }
 
 std::string homeDirectory() {
@@ -192,8 +164,8 @@ std::string ownerOf(const std::string& path) {
 std::string sudoNameOwning(const std::string& path) {
     struct stat found {};
     if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};
-    const User user(found.st_uid);
-    return isSet(user.name()) ? user.name() : "#" + std::to_string(found.st_uid);
+    const std::string name = nameOfUser(found.st_uid);
+    return name.empty() ? "#" + std::to_string(found.st_uid) : name;
 }
 
 std::string ownButLocked(const std::string& path) {
@@ -272,8 +244,8 @@ std::string callerOwning(const std::string& directory) {
     struct stat facts {};
     if (geteuid() != 0 || lstat(whatIsThere(directory).c_str(), &facts) != 0) return {};
     if (facts.st_uid == 0 || !isTrusted(facts.st_uid)) return {};
-    const User user(facts.st_uid);
-    return isSet(user.name()) ? std::string(user.name()) + ":" : std::to_string(facts.st_uid);
+    const std::string name = nameOfUser(facts.st_uid);
+    return name.empty() ? std::to_string(facts.st_uid) : name + ":";
 }
 
 LeftToOwner::LeftToOwner(const std::string& directory) {
@@ -309,20 +281,21 @@ LeftToOwner::~LeftToOwner() {
 // Names may be changed for others at any moment: each object is opened, looked at, and given as it was
 // opened.
 void LeftToOwner::give(const Descriptor& folder) const {
-    forEachIn(folder, [&](const char* name, const struct statx&) {
-        const Descriptor object(openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    std::error_code unreadable;
+    for (const std::string& name : namesIn(folder.path(), unreadable)) {
+        const Descriptor object(openat(folder.number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct statx facts {};
         if (!object.open() || statx(object.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0 ||
             facts.stx_attributes & STATX_ATTR_MOUNT_ROOT)
-            return;
+            continue;
         // A file with another name elsewhere is not only in here.
         const bool isFolder = S_ISDIR(facts.stx_mode);
         if (facts.stx_uid == 0 && (isFolder || facts.stx_nlink == 1))
             (void)!fchownat(object.number(), "", owner_, group_, AT_EMPTY_PATH);
-        if (!isFolder) return;
+        if (!isFolder) continue;
         const Descriptor inside(openat(object.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (inside.open()) give(inside);
-    });
+    }
 }
 
 BorrowedHome::BorrowedHome(const std::string& original) {

@@ -23,6 +23,7 @@
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/streams/named_streams.h"
+#include "platform/text/parts.h"
 
 using namespace zar;
 
@@ -41,8 +42,7 @@ int copyAttributes(const ObjectRef& from, const ObjectRef& to, bool all) {
     if (const int failed = readAttributeNames(from, names)) return failed == ENOTSUP ? 0 : failed;
     std::vector<char> value(65536);
     for (std::string_view rest = names; !rest.empty();) {
-        const std::string name(rest.substr(0, rest.find('\0')));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        const std::string name(takePart(rest, '\0'));
         const bool protection = name.starts_with("system.") || name == securityAttribute;
         if (protection && !all) continue;
         const ssize_t size = from.attribute(name.c_str(), value.data(), value.size());

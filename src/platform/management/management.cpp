@@ -5,6 +5,7 @@
 #include "platform/current.h"
 #include "platform/system_info.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -34,10 +35,8 @@ HRESULT ManagementServices::connect(std::u16string_view name,
 HRESULT connectManagement(std::u16string_view path, std::shared_ptr<ManagementNamespace>& opened) {
     if (path.starts_with(u"\\\\")) {
         path.remove_prefix(2);
-        const std::size_t end = std::min(path.find(u'\\'), path.size());
-        const std::u16string server = folded(path.substr(0, end));
+        const std::u16string server = folded(takePart(path, u'\\'));
         if (server != u"." && server != folded(computerName())) return RPC_S_SERVER_UNAVAILABLE;
-        path.remove_prefix(std::min(end + 1, path.size()));
     }
     const ManagementServices* const services = current<ManagementServices>();
     return services ? services->connect(path, opened) : WBEM_E_INVALID_NAMESPACE;

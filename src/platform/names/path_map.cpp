@@ -20,6 +20,7 @@
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts_of_users.h"
 
@@ -230,12 +231,10 @@ std::u16string PathMap::toWindows(std::string_view path) const {
     out += u'\\';
     path.remove_prefix(best->directory.size());
     while (!path.empty()) {
-        const std::size_t end = std::min(path.find('/'), path.size());
-        if (end > 0) {
-            if (out.back() != u'\\') out += u'\\';
-            appendWindowsName(out, path.substr(0, end));
-        }
-        path.remove_prefix(std::min(end + 1, path.size()));
+        const std::string_view name = takePart(path, '/');
+        if (name.empty()) continue;
+        if (out.back() != u'\\') out += u'\\';
+        appendWindowsName(out, name);
     }
     return out;
 }
@@ -261,19 +260,8 @@ std::u16string windowsPathOf(std::string_view typed) {
         path = std::string(here.get()) + "/" + path;
     }
     // "." and ".." go by their spelling, as Windows takes them.
-    std::vector<std::string_view> names;
-    for (std::string_view rest = path; !rest.empty();) {
-        const std::size_t end = std::min(rest.find('/'), rest.size());
-        const std::string_view name = rest.substr(0, end);
-        if (name == "..") {
-            if (!names.empty()) names.pop_back();
-        } else if (!name.empty() && name != ".") {
-            names.push_back(name);
-        }
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
     std::string clean;
-    for (const std::string_view name : names) (clean += '/') += name;
+    for (const std::string_view name : namesOfPath(std::string_view(path), '/')) (clean += '/') += name;
     if (clean.empty()) clean = "/";
     std::u16string out = pathMap().toWindows(clean);
     if (!out.empty() && typed.back() == '/' && out.back() != u'\\') out += u'\\';
@@ -473,13 +461,10 @@ void LinuxPath::read(std::u16string_view path) {
 
 // "host\share\..." of this computer's administrative shares.
 void LinuxPath::readServerPath(std::u16string_view path, bool verbatim) {
-    const std::size_t hostEnd = std::min(path.find(u'\\'), path.size());
-    const std::u16string_view host = path.substr(0, hostEnd);
-    if (!isThisComputer(host)) {
+    if (!isThisComputer(takePart(path, u'\\'))) {
         error_ = ERROR_BAD_NETPATH;
         return;
     }
-    path.remove_prefix(std::min(hostEnd + 1, path.size()));
     const std::size_t shareEnd = std::min(path.find(u'\\'), path.size());
     volume_ = shareEnd == 2 && path[1] == u'$' ? pathMap().drive(path[0]) : nullptr;
     if (!volume_) {

@@ -11,6 +11,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "platform/text/parts.h"
+
 namespace zar {
 namespace {
 
@@ -59,10 +61,8 @@ Descriptor takeKeptFile(const std::string& name) {
     Descriptor found;
     for (int i = 0; i < count; ++i) {
         Descriptor kept(firstKept + i);
-        const std::size_t end = std::min(names.find(':'), names.size());
-        if (names.substr(0, end) == name && fcntl(kept.number(), F_SETFD, FD_CLOEXEC) == 0)
+        if (takePart(names, ':') == name && fcntl(kept.number(), F_SETFD, FD_CLOEXEC) == 0)
             found = std::move(kept);
-        names.remove_prefix(std::min(end + 1, names.size()));
     }
     unsetenv("LISTEN_PID");  // they are taken
     return found;

@@ -14,6 +14,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/buffers.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -48,12 +49,10 @@ public:
             text = toUtf16(bytes);
             if (text.starts_with(byteOrderMark)) text.erase(0, 1);
         }
-        for (std::size_t at = 0; at < text.size();) {
-            const std::size_t end = std::min(text.find(u'\n', at), text.size());
-            std::u16string_view line(text.data() + at, end - at);
+        for (std::u16string_view rest = text; !rest.empty();) {
+            std::u16string_view line = takePart(rest, u'\n');
             if (line.ends_with(u'\r')) line.remove_suffix(1);
             lines_.emplace_back(line);
-            at = end + 1;
         }
         return 0;
     }

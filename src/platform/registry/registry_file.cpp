@@ -4,6 +4,7 @@
 
 #include "platform/little_endian.h"
 #include "platform/registry/registry.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -201,9 +202,7 @@ bool readRegistry(std::string_view text, RegistryKey& root) {
 RegistryKey* findKey(RegistryKey& root, std::u16string_view path, bool make) {
     RegistryKey* key = &root;
     while (!path.empty()) {
-        const std::size_t end = std::min(path.find(u'\\'), path.size());
-        const std::u16string_view name = path.substr(0, end);
-        path.remove_prefix(std::min(end + 1, path.size()));
+        const std::u16string_view name = takePart(path, u'\\');
         if (name.empty()) continue;
         const std::u16string folded = registryName(name);
         const auto found = key->keys.find(folded);

@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 #include "platform/text/unicode.h"
 
 namespace zar {
@@ -85,13 +86,11 @@ Loaded& loaded() {
 
 void replaceOne(RegistryKey& root, const RegistryValue& value) {
     const std::string text(value.data.begin(), value.data.end());
-    const std::size_t end = std::min(text.find('\0'), text.size());
+    std::string_view read = text;
+    const std::string written(takePart(read, '\0'));
     const RegistryKey* const before = findKey(root, value.name, false);
     std::unique_ptr<RegistryKey> hive;
-    if (!before ||
-        parseHive(std::string_view(text).substr(std::min(end + 1, text.size())), before->name, hive) ||
-        writeHive(*before, text.substr(0, end)))
-        return;
+    if (!before || parseHive(read, before->name, hive) || writeHive(*before, written)) return;
     static_cast<void>(put(root, value.name, std::move(hive)));
 }
 

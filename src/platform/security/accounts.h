@@ -50,6 +50,7 @@ Sid sidOfUser(std::uint32_t uid);
 Sid sidOfGroup(std::uint32_t gid);
 std::optional<std::uint32_t> uidOf(const Sid& sid);
 std::optional<std::uint32_t> gidOf(const Sid& sid);
+std::optional<std::uint32_t> linuxNumber(const Sid& sid, std::uint32_t kind);  // behind S-1-22-KIND
 
 // An account by name ("name", "computer\name", "domain\name") or SID.
 struct Account {

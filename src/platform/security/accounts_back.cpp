@@ -16,6 +16,7 @@
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -34,14 +35,12 @@ public:
         std::string text;
         error_ = readWholeFile(path_, text);
         if (stat(path_.c_str(), &facts_) != 0) facts_ = {};
-        while (!text.empty()) {
-            const std::size_t end = std::min(text.find('\n'), text.size());
+        for (std::string_view rest = text; !rest.empty();) {
+            const std::string whole(takePart(rest, '\n'));
             Line line(1);
-            for (const char c : std::string_view(text).substr(0, end))
-                c == ':' ? void(line.emplace_back()) : line.back().push_back(c);
-            if (line.size() < fields || line[0].empty()) line = {text.substr(0, end)};
+            for (const char c : whole) c == ':' ? void(line.emplace_back()) : line.back().push_back(c);
+            if (line.size() < fields || line[0].empty()) line = {whole};
             lines.push_back(std::move(line));
-            text.erase(0, end + 1);
         }
         text_ = joined();
     }
@@ -95,14 +94,12 @@ bool isPerson(std::string_view name, Number number) {
 }
 
 // The names between commas of both, each once.
-std::string together(const std::string& one, const std::string& other) {
+std::string together(const std::string& one, std::string_view other) {
     std::string all = one;
-    for (std::size_t at = 0; at < other.size();) {
-        const std::size_t end = std::min(other.find(',', at), other.size());
-        const std::string name = other.substr(at, end - at);
+    while (!other.empty()) {
+        const std::string name(takePart(other, ','));
         if (!name.empty() && ("," + all + ",").find("," + name + ",") == std::string::npos)
             (all += all.empty() ? "" : ",") += name;
-        at = end + 1;
     }
     return all;
 }
@@ -181,11 +178,9 @@ private:
     std::string membersOf(const std::string& then, const std::string& now) {
         if (!isSame_) return together(now, then);
         std::string members = then;
-        for (std::size_t at = 0; at < now.size();) {
-            const std::size_t end = std::min(now.find(',', at), now.size());
-            const std::string name = now.substr(at, end - at);
+        for (std::string_view rest = now; !rest.empty();) {
+            const std::string_view name = takePart(rest, ',');
             if (!old_.users.find(name)) members = together(members, name);
-            at = end + 1;
         }
         return members;
     }

@@ -16,6 +16,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -30,21 +31,6 @@ std::string fileIn(int folder, const char* name) {
         facts.st_size <= largest)
         static_cast<void>(readWholeFile(file.path(), text));
     return text;
-}
-
-template <class Use>
-void forEachLine(std::string_view text, Use&& use) {
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find('\n'), text.size());
-        use(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-}
-
-std::string_view firstOf(std::string_view& line, char end) {
-    const std::string_view first = line.substr(0, line.find(end));
-    line.remove_prefix(std::min(first.size() + 1, line.size()));
-    return first;
 }
 
 std::optional<std::uint32_t> numberFrom(std::string_view digits) {
@@ -90,14 +76,15 @@ std::optional<PeopleThere> registeredAround(std::string_view path) {
 
 People::People(std::string_view text) {
     Known known;
-    forEachLine(text, [&](std::string_view line) {
-        const std::string_view kind = firstOf(line, ' ');
-        const auto number = numberFrom(firstOf(line, ' '));
+    while (!text.empty()) {
+        std::string_view line = takePart(text, '\n');
+        const std::string_view kind = takePart(line, ' ');
+        const auto number = numberFrom(takePart(line, ' '));
         if (number && kind == "computer") known.computer = *number;
         if (number && (kind == "user" || kind == "group") && !line.empty())
             known.names.emplace(std::pair(kind == "user" ? AccountKind::user : AccountKind::group, *number),
                                 line);
-    });
+    }
     known_ = std::make_shared<const Known>(std::move(known));
 }
 
@@ -118,13 +105,16 @@ People People::ofSystem(int etc) {
     if (lately && lately->first == states) return lately->second;
 
     Known known;
-    for (const AccountKind kind : {AccountKind::user, AccountKind::group})
-        forEachLine(fileIn(etc, kind == AccountKind::user ? "passwd" : "group"), [&](std::string_view line) {
-            const std::string_view name = firstOf(line, ':');
-            firstOf(line, ':');
-            const auto number = numberFrom(firstOf(line, ':'));
+    for (const AccountKind kind : {AccountKind::user, AccountKind::group}) {
+        const std::string text = fileIn(etc, kind == AccountKind::user ? "passwd" : "group");
+        for (std::string_view rest = text; !rest.empty();) {
+            std::string_view line = takePart(rest, '\n');
+            const std::string_view name = takePart(line, ':');
+            takePart(line, ':');
+            const auto number = numberFrom(takePart(line, ':'));
             if (number && !name.empty()) known.names.emplace(std::pair(kind, *number), name);
-        });
+        }
+    }
     known.computer = markOf(fileIn(etc, "machine-id"));
     People people;
     people.known_ = std::make_shared<const Known>(std::move(known));

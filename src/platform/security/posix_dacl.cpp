@@ -38,20 +38,6 @@ std::uint16_t allowedBy(DWORD mask) {
                                       (all || mask & (GENERIC_EXECUTE | FILE_EXECUTE) ? 1 : 0));
 }
 
-// The number behind S-1-22-PART-NUMBER.
-std::optional<std::uint32_t> linuxNumber(const Sid& sid, std::uint32_t part) {
-    if (sid.authority() != linuxAuthority || sid.parts().size() != 2 || sid.parts()[0] != part)
-        return std::nullopt;
-    return sid.parts()[1];
-}
-
-PosixAcl aclOfMode(std::uint32_t mode) {
-    const auto bits = [&](int shift) { return static_cast<std::uint16_t>(mode >> shift & 7); };
-    return {{PosixAclEntry::owner, bits(6), 0},
-            {PosixAclEntry::group, bits(3), 0},
-            {PosixAclEntry::other, bits(0), 0}};
-}
-
 void append(std::vector<AccessEntry>& list, const PosixAcl& acl, BYTE flags, const Sid& owner,
             const Sid& group) {
     for (const PosixAclEntry& entry : acl) {
@@ -125,6 +111,21 @@ std::uint16_t granted(std::span<const AccessEntry> list, Names&& names) {
 
 }  // namespace
 
+PosixAcl aclOfMode(std::uint32_t mode) {
+    const auto bits = [&](int shift) { return static_cast<std::uint16_t>(mode >> shift & 7); };
+    return {{PosixAclEntry::owner, bits(6), 0},
+            {PosixAclEntry::group, bits(3), 0},
+            {PosixAclEntry::other, bits(0), 0}};
+}
+
+void complete(PosixAcl& named, std::uint32_t mode, std::uint16_t group) {
+    PosixAcl others = aclOfMode(mode);
+    others[1].allowed = group;
+    others.push_back({PosixAclEntry::mask, static_cast<std::uint16_t>(mode >> 3 & 7), 0});
+    named.insert(named.end(), others.begin(), others.end());
+    std::ranges::sort(named, {}, [](const auto& entry) { return std::pair(entry.kind, entry.id); });
+}
+
 Sid sidOfMode(std::uint32_t mode) {
     return {linuxAuthority, {modePart, mode & 07777}};
 }
@@ -191,20 +192,9 @@ Protection nearestMeaning(std::span<const AccessEntry> list, const Sid& owner, c
         mask |= allowed;
     }
 
-    Protection meant = now;
-    meant.inherited.clear();
-    meant.access.clear();
-    if (!named.empty()) {
-        meant.access = std::move(named);
-        meant.access.push_back({PosixAclEntry::owner, forOwner, 0});
-        meant.access.push_back({PosixAclEntry::group, forGroup, 0});
-        meant.access.push_back({PosixAclEntry::mask, mask, 0});
-        meant.access.push_back({PosixAclEntry::other, forAll, 0});
-        std::sort(meant.access.begin(), meant.access.end(), [](const auto& a, const auto& b) {
-            return std::pair(a.kind, a.id) < std::pair(b.kind, b.id);
-        });
-    }
+    Protection meant{now.facts, std::move(named), {}};
     meant.facts.mode = (now.facts.mode & S_IFMT) | static_cast<unsigned>(forOwner << 6 | mask << 3 | forAll);
+    if (!meant.access.empty()) complete(meant.access, meant.facts.mode, forGroup);
     return meant;
 }
 

@@ -27,6 +27,11 @@ struct Protection {
 
 std::vector<BYTE> daclOf(const Protection& protection);
 
+// What a mode says, as a list. Where a list names somebody as well, the mode's rights for the group are its
+// mask, and the group has its own.
+PosixAcl aclOfMode(std::uint32_t mode);
+void complete(PosixAcl& named, std::uint32_t mode, std::uint16_t group);
+
 // The mark; nothing for any other SID.
 Sid sidOfMode(std::uint32_t mode);
 std::optional<std::uint32_t> modeOf(const Sid& sid);

@@ -241,12 +241,8 @@ bool applyToNew(DiskFile& file, const PlainSecurity& wanted) {
     const ObjectRef object = file.object();
     if (!S_ISREG(mode) || mode & special || (wanted.isGiven && object.setOwner(owner, group) != 0))
         return false;
-    const auto allowed = [mode](int who) { return static_cast<std::uint16_t>(mode >> who & 7); };
-    const PosixAcl list = {{PosixAclEntry::owner, allowed(6), 0},
-                           {PosixAclEntry::group, allowed(3), 0},
-                           {PosixAclEntry::other, allowed(0), 0}};
     struct statx reached;
-    if (writeAcl(object, AclUse::access, list) != 0 || object.status(reached) != 0 ||
+    if (writeAcl(object, AclUse::access, aclOfMode(mode)) != 0 || object.status(reached) != 0 ||
         PosixFacts{reached.stx_uid, reached.stx_gid, reached.stx_mode} != wanted.facts)
         return false;
     file.openedAs({reached.stx_ino,
@@ -305,15 +301,9 @@ Protection rightsOfBoth(const Protection& now, const Protection& then) {
             both.access.push_back(entry);
             mask |= entry.allowed;
         }
-    if (!both.access.empty()) {
-        both.access.push_back({PosixAclEntry::owner, static_cast<std::uint16_t>(common >> 6 & 7), 0});
-        both.access.push_back({PosixAclEntry::group, group, 0});
-        both.access.push_back({PosixAclEntry::mask, mask, 0});
-        both.access.push_back({PosixAclEntry::other, static_cast<std::uint16_t>(common & 7), 0});
-        std::ranges::sort(both.access, {}, [](const auto& entry) { return std::pair(entry.kind, entry.id); });
-    }
     const std::uint32_t special = (now.facts.mode & 07000) | (then.facts.mode & S_ISVTX);
     both.facts.mode = (now.facts.mode & S_IFMT) | special | (common & 0707) | std::uint32_t{mask} << 3;
+    if (!both.access.empty()) complete(both.access, both.facts.mode, group);
     return both;
 }
 
@@ -411,6 +401,14 @@ DWORD protectNew(const ObjectRef& object, SecurityBytes descriptor) {
 
 std::vector<BYTE> securityOf(const PosixFacts& facts) {
     return descriptorOf({facts, {}, {}});
+}
+
+std::vector<BYTE> ownerOnlySecurity() {
+    return securityOf({geteuid(), getegid(), S_IFREG | S_IRUSR | S_IWUSR});
+}
+
+std::vector<BYTE> ownerOnlyDirectorySecurity() {
+    return securityOf({geteuid(), getegid(), S_IFDIR | S_IRWXU});
 }
 
 }  // namespace zar

@@ -21,11 +21,6 @@ std::optional<std::uint64_t> number(std::string_view text) {
     return value;
 }
 
-std::optional<std::uint32_t> unixNumber(const Sid& sid, std::uint32_t kind) {
-    const bool matches = sid.authority() == unixUsers && sid.parts().size() == 2 && sid.parts()[0] == kind;
-    return matches ? std::optional(sid.parts()[1]) : std::nullopt;
-}
-
 }  // namespace
 
 // Revision, number of parts, authority in 6 bytes from the highest, parts from the
@@ -101,11 +96,15 @@ Sid sidOfUser(std::uint32_t uid) {
 Sid sidOfGroup(std::uint32_t gid) {
     return {unixUsers, {2, gid}};
 }
+std::optional<std::uint32_t> linuxNumber(const Sid& sid, std::uint32_t kind) {
+    const bool matches = sid.authority() == unixUsers && sid.parts().size() == 2 && sid.parts()[0] == kind;
+    return matches ? std::optional(sid.parts()[1]) : std::nullopt;
+}
 std::optional<std::uint32_t> uidOf(const Sid& sid) {
-    return unixNumber(sid, 1);
+    return linuxNumber(sid, 1);
 }
 std::optional<std::uint32_t> gidOf(const Sid& sid) {
-    return unixNumber(sid, 2);
+    return linuxNumber(sid, 2);
 }
 
 }  // namespace zar

@@ -17,6 +17,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/error_texts.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -352,8 +353,7 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
         return failed == ENOTSUP ? 0 : errorFromErrno(failed);
     std::unique_ptr<BYTE[]> value;
     for (std::string_view rest = names; !rest.empty();) {
-        const std::string name(rest.substr(0, rest.find('\0')));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        const std::string name(takePart(rest, '\0'));
         if (name.starts_with(largeStreamAttribute)) {
             const std::string attribute = name.substr(largeStreamAttribute.size());
             if (!isStream(attribute) || !mayLieElsewhere(attribute)) continue;
@@ -432,8 +432,7 @@ DWORD removeNamedStreams(const ObjectRef& object) {
         return failed == ENOTSUP ? 0 : errorFromErrno(failed);
     DWORD error = 0;
     for (std::string_view rest = names; !rest.empty();) {
-        std::string_view name = rest.substr(0, rest.find('\0'));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        std::string_view name = takePart(rest, '\0');
         if (name.starts_with(largeStreamAttribute)) name.remove_prefix(largeStreamAttribute.size());
         if (!isStream(name)) continue;
         const DWORD failed = removeStreamAttribute(object, std::string(name));
@@ -448,8 +447,7 @@ void copyNamedStreams(const ObjectRef& from, const ObjectRef& to) {
     if (readAttributeNames(from, names) != 0) return;
     std::vector<BYTE> value;
     for (std::string_view rest = names; !rest.empty();) {
-        const std::string name(rest.substr(0, rest.find('\0')));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        const std::string name(takePart(rest, '\0'));
         if (isStream(name) && readAttribute(from, name, value) == 0)
             static_cast<void>(to.setAttribute(name.c_str(), value.data(), value.size()));
     }
@@ -458,8 +456,7 @@ void copyNamedStreams(const ObjectRef& from, const ObjectRef& to) {
 std::vector<std::string> ownedStreamFiles(const ObjectRef& object, std::string_view names) {
     std::vector<std::string> files;
     for (std::string_view rest = names; !rest.empty();) {
-        const std::string_view name = rest.substr(0, rest.find('\0'));
-        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        const std::string_view name = takePart(rest, '\0');
         if (!name.starts_with(largeStreamAttribute)) continue;
         bool owned = false;
         const std::string attribute(name.substr(largeStreamAttribute.size()));

@@ -11,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -53,19 +54,8 @@ std::size_t rootLength(std::u16string_view path) {
 
 std::u16string normalized(std::u16string_view path) {
     const std::size_t root = rootLength(path);
-    std::vector<std::u16string_view> names;
-    for (std::u16string_view rest = path.substr(root); !rest.empty();) {
-        const std::size_t end = std::min(rest.find(u'\\'), rest.size());
-        const std::u16string_view name = rest.substr(0, end);
-        if (name == u"..") {
-            if (!names.empty()) names.pop_back();
-        } else if (!name.empty() && name != u".") {
-            names.push_back(name);
-        }
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
     std::u16string clean(path.substr(0, root));
-    for (const std::u16string_view name : names) {
+    for (const std::u16string_view name : namesOfPath(path.substr(root), u'\\')) {
         if (!clean.empty() || path.starts_with(u'\\')) clean += u'\\';
         clean += name;
     }

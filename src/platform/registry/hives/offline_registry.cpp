@@ -13,6 +13,7 @@
 #include "platform/registry/hives/hive_file.h"
 #include "platform/text/buffers.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/time.h"
 
@@ -41,16 +42,9 @@ auto valueOf(HiveKey& key, std::u16string_view name) {
     return std::ranges::find(key.values, folded(name), [](const HiveValue& one) { return folded(one.name); });
 }
 
-// The first element of a path, which is then without it.
-std::u16string_view takeName(std::u16string_view& path) {
-    const std::u16string_view name = path.substr(0, path.find(u'\\'));
-    path.remove_prefix(std::min(path.size(), name.size() + 1));
-    return name;
-}
-
 std::shared_ptr<HiveKey> find(std::shared_ptr<HiveKey> key, std::u16string_view path) {
     while (key && !path.empty()) {
-        const std::u16string_view name = takeName(path);
+        const std::u16string_view name = takePart(path, u'\\');
         const auto place = placeOf(*key, name);
         const bool isThere = place != key->keys.end() && folded((*place)->name) == folded(name);
         key = isThere ? *place : nullptr;
@@ -167,7 +161,7 @@ DWORD ORCreateKey(ORHKEY above, const WCHAR* path, const WCHAR* className, DWORD
     std::shared_ptr<HiveKey> key = from->key;
     DWORD done = opened;
     for (std::u16string_view rest = given(path); !rest.empty();) {
-        const std::u16string_view name = takeName(rest);
+        const std::u16string_view name = takePart(rest, u'\\');
         if (name.empty()) return ERROR_INVALID_PARAMETER;
         std::shared_ptr<HiveKey> next = find(key, name);
         if (!next) {
