@@ -31,4 +31,12 @@ T* current() {
     return Present<T>::slot.load(std::memory_order_acquire);
 }
 
+// The same for who does without an engine: then one that is as it begins.
+template <class T>
+T& currentOrFresh() {
+    static T fresh;
+    T* const present = current<T>();
+    return present ? *present : fresh;
+}
+
 }  // namespace zar

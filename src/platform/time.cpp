@@ -68,9 +68,7 @@ bool Clock::sleepUntil(std::chrono::steady_clock::time_point until, const std::s
 }
 
 Clock& theClock() {
-    static Clock system;
-    Clock* replaced = current<Clock>();
-    return replaced ? *replaced : system;
+    return currentOrFresh<Clock>();
 }
 
 }  // namespace zar

@@ -48,9 +48,7 @@ void NationalFormats::applyNumber() {
 }
 
 const NationalFormats& nationalFormats() {
-    static const NationalFormats fresh;
-    const NationalFormats* formats = current<NationalFormats>();
-    return formats ? *formats : fresh;
+    return currentOrFresh<NationalFormats>();
 }
 
 std::span<const std::string_view> nlTimeFormats() {

@@ -19,9 +19,7 @@ namespace zar {
 namespace {
 
 NetworkTable& networkTable() {
-    static NetworkTable none;
-    NetworkTable* replaced = current<NetworkTable>();
-    return replaced ? *replaced : none;
+    return currentOrFresh<NetworkTable>();
 }
 
 bool isThisComputer(std::u16string_view server) {

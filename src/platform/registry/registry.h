@@ -72,6 +72,8 @@ LONG RegCloseKey(HKEY key);
 
 namespace zar {
 
+bool registryHas(HKEY root, std::u16string_view path);  // a key
+
 // The text of a value, nothing when it is missing or no text.
 std::optional<std::u16string> registryText(HKEY root, std::u16string_view path, std::u16string_view name);
 

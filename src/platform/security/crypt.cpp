@@ -93,14 +93,11 @@ BOOL CryptAcquireContextW(HCRYPTPROV* context, const WCHAR* keySet, const WCHAR*
         DWORD error = 0;
         if (flags & CRYPT_DELETEKEYSET)
             return deleteRegKey(HKEY_LOCAL_MACHINE, path, error) || zar::failWith(NTE_BAD_KEYSET);
-        const bool exists = RegOpenPathEx(HKEY_LOCAL_MACHINE, path, key, error);
-        if (exists && flags & CRYPT_NEWKEYSET) {
-            CloseHandle(key);
-            return zar::failWith(NTE_EXISTS);
-        }
-        if (!exists && !(flags & CRYPT_NEWKEYSET)) return zar::failWith(NTE_BAD_KEYSET);
-        if (!exists && !RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error)) return FALSE;
-        CloseHandle(key);
+        const bool isNew = flags & CRYPT_NEWKEYSET;
+        if (zar::registryHas(HKEY_LOCAL_MACHINE, path) == isNew)
+            return zar::failWith(isNew ? NTE_EXISTS : NTE_BAD_KEYSET);
+        if (isNew && !RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error)) return FALSE;
+        if (key) CloseHandle(key);
     }
     return zar::give<zar::Context>(context);
 }

@@ -16,9 +16,7 @@ namespace {
 
 // Without an engine there is no cluster.
 const Cluster& cluster() {
-    static const Cluster none;
-    const Cluster* present = current<Cluster>();
-    return present ? *present : none;
+    return currentOrFresh<Cluster>();
 }
 
 ClusterService runningService() {

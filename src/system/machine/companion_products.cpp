@@ -12,14 +12,6 @@ namespace {
 
 #define UNINSTALL u"Microsoft\\Windows\\CurrentVersion\\Uninstall\\"
 
-bool keyExists(std::u16string_view path) {
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, path, key, error)) return false;
-    RegCloseKey(key);
-    return true;
-}
-
 // Where installers of 64-bit and of 32-bit programs write.
 constexpr std::u16string_view hives[] = {u"SOFTWARE\\", u"SOFTWARE\\Wow6432Node\\"};
 
@@ -89,13 +81,14 @@ std::optional<std::u16string> psGetVCBConverterInstallLocation() {
 }
 
 bool psIsHyperVVssWriterInstalled() {
-    return keyExists(u"SYSTEM\\CurrentControlSet\\Services\\VSS\\Diag\\Microsoft Hyper-V VSS Writer");
+    return registryHas(HKEY_LOCAL_MACHINE,
+                       u"SYSTEM\\CurrentControlSet\\Services\\VSS\\Diag\\Microsoft Hyper-V VSS Writer");
 }
 
 std::optional<std::u16string> psGetQuenbyInstallPath() {
     for (const std::u16string_view hive : hives) {
         const std::u16string key = std::u16string(hive) + u"OKV\\Quenby";
-        if (!keyExists(key)) continue;
+        if (!registryHas(HKEY_LOCAL_MACHINE, key)) continue;
         auto path = registryText(HKEY_LOCAL_MACHINE, key, u"InstallPath");
         if (path && path->ends_with(u'\\')) path->pop_back();
         return path && !path->empty() ? path : std::nullopt;
@@ -104,16 +97,18 @@ std::optional<std::u16string> psGetQuenbyInstallPath() {
 }
 
 bool psIsQuenbyHubInstalled() {
-    return keyExists(u"SYSTEM\\CurrentControlSet\\Services\\QuenbyDRHubServer") && quenbyHas(quenbyShell);
+    return registryHas(HKEY_LOCAL_MACHINE, u"SYSTEM\\CurrentControlSet\\Services\\QuenbyDRHubServer") &&
+           quenbyHas(quenbyShell);
 }
 
 bool psIsQuenbyMountInstalled() {
-    return keyExists(u"SYSTEM\\CurrentControlSet\\Services\\QuenbyMount") &&
+    return registryHas(HKEY_LOCAL_MACHINE, u"SYSTEM\\CurrentControlSet\\Services\\QuenbyMount") &&
            quenbyHas(u"\\mount\\QuenbyMount.exe");
 }
 
 bool psQuenbyShellExists() {
-    return keyExists(u"SYSTEM\\CurrentControlSet\\Services\\QuenbyServer") && quenbyHas(quenbyShell);
+    return registryHas(HKEY_LOCAL_MACHINE, u"SYSTEM\\CurrentControlSet\\Services\\QuenbyServer") &&
+           quenbyHas(quenbyShell);
 }
 
 bool psQuenbyShellExistsEx() {

@@ -79,9 +79,7 @@ void FileSubsystem::refresh() {
 }
 
 const FileSubsystem& getFileSubsystemInfoHandle() {
-    static const FileSubsystem none;
-    const FileSubsystem* present = current<FileSubsystem>();
-    return present ? *present : none;
+    return currentOrFresh<FileSubsystem>();
 }
 
 bool psGetCaseSensitiveAware() {

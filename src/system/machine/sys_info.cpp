@@ -33,15 +33,6 @@ std::u16string systemDirectory() {
     return {path.data(), GetSystemDirectoryW(path.data(), path.size())};
 }
 
-bool isBeingRebuilt() {
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, u"System\\CurrentControlSet\\Control\\MiniNT", key, error))
-        return false;
-    RegCloseKey(key);
-    return true;
-}
-
 // --- The dump: one line a field, the values in one column ---
 
 void line(std::string_view label, std::string_view value) {
@@ -173,7 +164,7 @@ void SystemInfo::gather() {
     szUserSid = tokenUser().text();
     bRunningAsAdministrator = RunningAsAdministrator();
     bRunningAsLocalSystemAcct = RunningAsLocalSystemAcct();
-    bRunningWinPEMode = isBeingRebuilt();
+    bRunningWinPEMode = registryHas(HKEY_LOCAL_MACHINE, u"System\\CurrentControlSet\\Control\\MiniNT");
 
     isDomainController = wProductType == ProductType::domainController;
     if (isDomainController) {
@@ -193,9 +184,7 @@ void SystemInfo::gather() {
 }
 
 const SystemInfo& psGetSysInfo() {
-    static const SystemInfo versionOnly;
-    const SystemInfo* present = current<SystemInfo>();
-    return present ? *present : versionOnly;
+    return currentOrFresh<SystemInfo>();
 }
 
 bool psIsRunningAsService() {

@@ -7,9 +7,7 @@
 namespace zar {
 
 SystemComponents& systemComponents() {
-    static SystemComponents none;
-    SystemComponents* present = current<SystemComponents>();
-    return present ? *present : none;
+    return currentOrFresh<SystemComponents>();
 }
 
 bool psFsInfoIsObjectPresent(std::uint32_t kind) {
