@@ -74,14 +74,6 @@ struct RequestParser {
     }
 };
 
-// Waits for the verb.
-template <class Verb>
-struct AnswerParser {
-    Rc operator()(QzcVirtualServerSession& session, Parsed<Verb>& answer) const {
-        return answer.receive(session);
-    }
-};
-
 template <class Verb>
 struct VerbSender {
     Rc operator()(QzcVirtualServerSession& session, const Verb& verb = {},

@@ -9,6 +9,7 @@
 #include "session/sign_on/guessing.h"
 #include "session/sign_on/salted_key.h"
 #include "system/codes.h"
+#include "vserver/answers.h"
 #include "wire/authentication_verbs.h"
 #include "wire/names.h"
 #include "wire/server_verbs.h"
@@ -182,7 +183,6 @@ private:
     Rc tell(std::uint8_t verdict) {
         const dsDate lastAccess =
             verdict == authVerdict::accepted ? policy_.signedOn(session_.client) : dsDate();
-        Rc rc;
         if (twoParts_) {
             verb::AuthResultEx result;
             result.lastAccessNode = lastAccess;
@@ -193,14 +193,12 @@ private:
                     ? policy_.ticket(session_.client)
                     : Secret();
             result.remoteClientSessKey = ticket;
-            rc = send(line_, result);
-        } else {
-            verb::AuthResult result;
-            result.lastAccess = lastAccess;
-            result.resultCode = verdict;
-            rc = send(line_, result);
+            return sendNow(line_, result);
         }
-        return rc.ok() ? line_.flushVerbs() : rc;
+        verb::AuthResult result;
+        result.lastAccess = lastAccess;
+        result.resultCode = verdict;
+        return sendNow(line_, result);
     }
 
     CommObject& line_;

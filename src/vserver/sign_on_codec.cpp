@@ -28,37 +28,49 @@ Rc vscuGetSignOn(const QzcVirtualServerSession& session, const ReceivedVerb& ver
     return {};
 }
 
-Rc vscuSendIdentifyResp(QzcVirtualServerSession& session) {
-    verb::IdentifyResp identity;
+void fillIn(verb::IdentifyResp& identity) {
     identity.serverDateTime = dateGetCurrent();
     identity.serverName = std::string_view("Virtual Server");
     identity.serverType = std::string_view("Virtual Platform");
     identity.serverVer = 7;
     identity.serverRel = 1;
     identity.serverLev = 4;
+}
+
+void fillIn(verb::SignOnResp& answer) {
+    answer.platform = std::string_view("null_platform");
+    answer.regMethod = 2;
+    answer.compression = answer.encryption = 3;  // as the client likes
+    answer.archDel = 1;
+    answer.backDel = answer.disasterBackDel = 2;
+    answer.txnGroupLimit = 40;
+}
+
+void fillIn(verb::SignOnEResp& answer) {
+    answer.version = 0;
+    answer.commTimeout = 60000;
+    answer.useridAuths = 0xFFFF;
+}
+
+Rc vscuSendIdentifyResp(QzcVirtualServerSession& session) {
+    verb::IdentifyResp identity;
+    fillIn(identity);
     identity.funcMap = session.signedOn.functions;
     return send(session, identity);
 }
 
 Rc vsuSendSignOnResp(QzcVirtualServerSession& session, std::uint8_t authentication, std::uint8_t resultCode) {
     verb::SignOnResp answer;
-    answer.platform = std::string_view("null_platform");
+    fillIn(answer);
     answer.resultCode = resultCode;
-    answer.regMethod = 2;
-    answer.compression = answer.encryption = 3;  // as the client likes
-    answer.archDel = 1;
-    answer.backDel = answer.disasterBackDel = 2;
     answer.authentication = authentication;
-    answer.txnGroupLimit = 40;
     return send(session, answer);
 }
 
 Rc vsuSendSignOnEnhancedResp(QzcVirtualServerSession& session, std::uint8_t resultCode) {
     verb::SignOnEResp answer;
-    answer.version = 0;
+    fillIn(answer);
     answer.resultCode = resultCode;
-    answer.commTimeout = 60000;
-    answer.useridAuths = 0xFFFF;
     return send(session, answer);
 }
 

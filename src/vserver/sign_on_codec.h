@@ -25,6 +25,10 @@ inline constexpr VerbSender<verb::Ping> vscuSendPingResp{};
 Rc vscuGetSignOn(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
                  Parsed<verb::SignOn>& request);
 
+// What all modes say of themselves, and allow.
+void fillIn(verb::IdentifyResp& identity);
+void fillIn(verb::SignOnResp& answer);
+void fillIn(verb::SignOnEResp& answer);
 Rc vscuSendIdentifyResp(QzcVirtualServerSession& session);
 Rc vsuSendSignOnResp(QzcVirtualServerSession& session, std::uint8_t authentication, std::uint8_t resultCode);
 Rc vsuSendSignOnEnhancedResp(QzcVirtualServerSession& session, std::uint8_t resultCode);

@@ -60,9 +60,6 @@ public:
     // Whose objects are meant.
     const std::u16string& node() const { return proxyNode.empty() ? signedOn.client.node : proxyNode; }
 
-    // Of another server, when this is a session with one.
-    ServerFunctions peerFunctions;
-
     PolicySetPtr policy;
     const KeptSets* keptSets = nullptr;  // null: a client names files that both can read
 };

@@ -12,7 +12,7 @@
 #include "storage/verbs/client_events.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
-#include "vserver/item_pieces.h"
+#include "vserver/answers.h"
 #include "wire/all_verbs.h"
 #include "wire/line_owner.h"
 

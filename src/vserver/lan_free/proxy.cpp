@@ -21,6 +21,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
+#include "vserver/answers.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/sign_on_codec.h"
 #include "vserver/virtual_server.h"
@@ -290,8 +291,7 @@ Rc QzcVsLanFreeProtocol::tellStats() {
     stats.VsAgntDataBytesSent = toAgent_.dataSent.exchange(0);
     stats.VsAgntDataBytesRecv = toAgent_.dataReceived.exchange(0);
     const std::lock_guard lock(toClient_);
-    const Rc rc = send(client_, stats);
-    return rc.ok() ? client_.flushVerbs() : rc;
+    return sendNow(client_, stats);
 }
 
 // The client has no address in the network; this end of the proxy's connection has one.
@@ -300,8 +300,7 @@ Rc QzcVsLanFreeProtocol::DoSignOnEnhanced2(const ReceivedVerb& verb) {
     if (const Rc rc = verb.read(signOn); rc.failed()) return rc;
     const std::u16string address = server_.ownAddress();
     if (!address.empty()) signOn.tcpipAddr = address;
-    const Rc rc = send(server_, signOn);
-    return rc.ok() ? server_.flushVerbs() : rc;
+    return sendNow(server_, signOn);
 }
 
 // The server is to say which classes this agent can serve.
@@ -311,8 +310,7 @@ Rc QzcVsLanFreeProtocol::DoPSQry(const ReceivedVerb& verb) {
     verb::PSQryEnhanced enhanced;
     enhanced.node = question.node;
     enhanced.ssName = std::u16string_view(agentName_);
-    const Rc rc = send(server_, enhanced);
-    return rc.ok() ? server_.flushVerbs() : rc;
+    return sendNow(server_, enhanced);
 }
 
 // A name that only this machine knows would lead the server nowhere.
@@ -330,8 +328,7 @@ Rc QzcVsLanFreeProtocol::DoCSQryPending(const ReceivedVerb& verb) {
         }
         question.hlAddress = address;
     }
-    const Rc rc = send(server_, question);
-    return rc.ok() ? server_.flushVerbs() : rc;
+    return sendNow(server_, question);
 }
 
 // The server begins it and says when that was; whoever asks with this date gets a share of the objects.

@@ -89,10 +89,6 @@ bool vsLqContext::isNodeName(std::u16string_view name) {
     return !name.empty() && name.size() <= longest && name.find(u"::") == std::u16string::npos;
 }
 
-Rc vsLqContext::makeDirectory() {
-    return utBuildPath(directory());
-}
-
 Rc vsLqContext::withNode(std::u16string_view name, const std::function<Rc(Node&)>& work) {
     if (!isNodeName(name)) return rc::invalidParameter;
     const std::lock_guard lock(mutex_);
@@ -102,7 +98,7 @@ Rc vsLqContext::withNode(std::u16string_view name, const std::function<Rc(Node&)
         found = nodes_.emplace(name, std::make_unique<Node>(path, std::u16string(name))).first;
     }
     Node& node = *found->second;
-    Rc rc = makeDirectory();
+    Rc rc = utBuildPath(directory());
     if (rc.ok()) rc = node.open();
     if (rc.ok()) rc = work(node);
     if (rc == rc::dbCorrupt) {  // the next one gets the copies
@@ -117,7 +113,7 @@ Rc vsLqContext::withPolicy(const std::function<Rc(lqDbNodeProxyDatabase&)>& work
     if (!policyDatabase_)
         policyDatabase_ =
             std::make_unique<lqDbNodeProxyDatabase>(directory() + u"\\KrvLq__NodePolicyProxyDB.KrvLqDb");
-    Rc rc = makeDirectory();
+    Rc rc = utBuildPath(directory());
     if (rc.ok()) rc = policyDatabase_->open();
     if (rc.failed()) return rc;
     FirstFailure failure;

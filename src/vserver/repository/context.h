@@ -48,7 +48,6 @@ public:
     static bool isNodeName(std::u16string_view name);
 
 private:
-    Rc makeDirectory();
     std::u16string directory() const { return root_ + u"\\.KrvLqDatabases"; }
 
     const std::u16string root_;

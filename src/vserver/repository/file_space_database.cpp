@@ -17,14 +17,6 @@ LqKey numberKey(std::uint32_t fsid) {
 
 }  // namespace
 
-bool lqDbFSInfo::setInfo(ByteView bytes) {
-    if (bytes.size() > info.size()) return false;
-    info = {};
-    std::ranges::copy(bytes, info.begin());
-    infoLength = static_cast<std::uint16_t>(bytes.size());
-    return true;
-}
-
 lqDbFilespaceDatabase::lqDbFilespaceDatabase(std::u16string path, std::u16string node)
     : LqDatabase({dbid::fileSpaces, 2, u"MirrixManager Virtual Server (FileSpaces)"}, std::move(path),
                  std::move(node)) {}
@@ -57,17 +49,11 @@ Rc lqDbFilespaceDatabase::add(std::u16string_view name, lqDbFSInfo info, std::ui
     Rc rc = find(name, known);
     fsid = known.fsid;
     if (rc != rc::notFound) return rc;
-    fsid = info.fsid = static_cast<std::uint32_t>(counters_.last + 1);
-    rc = put(numberKey(fsid), LqEntry::fsid, NameOfNumber{{std::u16string(name)}});
-    if (rc.ok()) rc = save(name, info);
-    if (rc.failed()) return rc;
-    ++counters_.last;
-    ++counters_.count;
-    return {};
+    fsid = static_cast<std::uint32_t>(counters_.last + 1);
+    return adopt(name, fsid, std::move(info));
 }
 
-Rc lqDbFilespaceDatabase::adopt(std::u16string_view name, std::uint32_t fsid) {
-    lqDbFSInfo info;
+Rc lqDbFilespaceDatabase::adopt(std::u16string_view name, std::uint32_t fsid, lqDbFSInfo info) {
     info.fsid = fsid;
     Rc rc = put(numberKey(fsid), LqEntry::fsid, NameOfNumber{{std::u16string(name)}});
     if (rc.ok()) rc = save(name, info);

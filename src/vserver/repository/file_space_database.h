@@ -1,6 +1,8 @@
 // The file spaces of one node in the repository, each with a number that is never used again.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -10,15 +12,32 @@
 
 namespace zar {
 
-struct lqDbFSInfo {
+// As a client has sent it, in a field of a fixed length.
+template <std::size_t longest>
+struct KeptInfo {
+    std::uint16_t infoLength = 0;
+    std::array<std::uint8_t, longest> info{};
+
+    // False when there is no room for it.
+    bool setInfo(ByteView bytes) {
+        if (bytes.size() > info.size()) return false;
+        info = {};
+        std::ranges::copy(bytes, info.begin());
+        infoLength = static_cast<std::uint16_t>(bytes.size());
+        return true;
+    }
+    ByteView infoBytes() const {
+        return ByteView(info).first(std::min<std::size_t>(infoLength, info.size()));
+    }
+};
+
+struct lqDbFSInfo : KeptInfo<518> {
     std::uint32_t fsid = 0;
     std::uint16_t dirDelimiter = 0, codePage = 0;
     std::uint32_t maxPathLength = 0, objectCount = 0;
-    std::uint16_t infoLength = 0;
     dsDate backupStart, backupComplete;
     std::uint64_t occupancy = 0, capacity = 0;
     WideText<33> type;
-    std::array<std::uint8_t, 518> info{};  // as the client has sent it
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -35,11 +54,6 @@ struct lqDbFSInfo {
         field("capacity", capacity);
         field("type", type);
         field("info", info);
-    }
-    // False when there is no room for it.
-    bool setInfo(ByteView bytes);
-    ByteView infoBytes() const {
-        return ByteView(info).first(std::min<std::size_t>(infoLength, info.size()));
     }
     bool isUnicode() const { return codePage == 0x7000; }
 };
@@ -67,7 +81,7 @@ public:
     // One that is there stays as it is. Its number either way.
     Rc add(std::u16string_view name, lqDbFSInfo info, std::uint32_t& fsid);
     // One that was known once, by its old number.
-    Rc adopt(std::u16string_view name, std::uint32_t fsid);
+    Rc adopt(std::u16string_view name, std::uint32_t fsid, lqDbFSInfo info = {});
     Rc save(std::u16string_view name, const lqDbFSInfo& info);
     // It keeps its number. Objects lie under its name: see lqDbObjectDatabase::renameFileSpace.
     Rc rename(std::u16string_view from, std::u16string_view to);

@@ -90,14 +90,6 @@ std::optional<std::u16string> classOf(const std::vector<LqVersion>& versions) {
 
 }  // namespace
 
-bool LqObject::setInfo(ByteView bytes) {
-    if (bytes.size() > info.size()) return false;
-    info = {};
-    std::ranges::copy(bytes, info.begin());
-    infoLength = static_cast<std::uint16_t>(bytes.size());
-    return true;
-}
-
 bool LqObjectName::fits() const {
     constexpr std::size_t longestHigh = 1023, longestLow = 257, longestId = 21;
     return !fs.empty() && fs.size() <= lqDbFilespaceDatabase::longestName && hl.size() <= longestHigh &&

@@ -36,18 +36,14 @@ struct lqDbObjVersionInfo {
     }
 };
 
-struct LqObject {
-    static constexpr std::size_t longestInfo = 1536;
-
+struct LqObject : KeptInfo<1536> {
     ObjState state = ObjState::active;
     dsDate inserted, expired;
-    std::uint16_t infoLength = 0;
     ObjType type = ObjType::file;
     std::uint64_t id = 0, groupId = 0;  // the leader's
     std::uint8_t groupType = 0, leads = 0;
     WideText<64> owner;
     WideText<30> domain, mgmtClass, copyGroup;
-    std::array<std::uint8_t, longestInfo> info{};
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -67,10 +63,6 @@ struct LqObject {
         field("mgmtClass", mgmtClass);
         field("copyGroup", copyGroup);
         field("info", info);
-    }
-    bool setInfo(ByteView bytes);
-    ByteView infoBytes() const {
-        return ByteView(info).first(std::min<std::size_t>(infoLength, info.size()));
     }
 };
 

@@ -10,7 +10,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/test_server.h"
-#include "vserver/item_pieces.h"
+#include "vserver/answers.h"
 #include "vserver/repository/commands.h"
 #include "vserver/repository/context.h"
 #include "vserver/repository/policy_enforcer.h"

@@ -11,7 +11,7 @@
 #include "session/session_functions.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/sign_on/password_utilities.h"
-#include "vserver/item_pieces.h"
+#include "vserver/answers.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/object_set_codec.h"
 #include "vserver/repository/commands.h"
@@ -68,12 +68,7 @@ Rc QzcLQVirtualServerSessionManager::smExecuteSession() {
 // --- Sign-on ---
 
 void QzcLQVirtualServerSessionManager::identify(verb::IdentifyResp& identity) {
-    identity.serverDateTime = dateGetCurrent();
-    identity.serverName = std::string_view("Virtual Server");
-    identity.serverType = std::string_view("Virtual Platform");
-    identity.serverVer = 7;
-    identity.serverRel = 1;
-    identity.serverLev = 4;
+    fillIn(identity);
     identity.funcMap.bytes = lqDbControlRecord().functions;
     identity.funcMap.set(verb::saltedKeys, false);            // of its server
     identity.funcMap.set(ServerFunction::version4_2, false);  // restores without a question: there is no data
@@ -83,17 +78,11 @@ void QzcLQVirtualServerSessionManager::admit(const ClientFacts& client, verb::Si
                                              verb::SignOnEResp& enhanced) {
     const bool isOpen = vsLqContext::isNodeName(upperNode(client.node)) &&
                         context_.withPolicy([](lqDbNodeProxyDatabase&) { return rc::success; }).ok();
-    answer.platform = std::string_view("null_platform");
+    fillIn(answer);
+    fillIn(enhanced);
     answer.resultCode = enhanced.resultCode = isOpen ? signOnResult::accepted : unavailable;
-    answer.regMethod = 2;
-    answer.compression = answer.encryption = 3;  // as the client likes
-    answer.archDel = 1;
-    answer.backDel = answer.disasterBackDel = 2;
     answer.authentication = 1;
     answer.txnGroupLimit = 4096;
-    enhanced.version = 0;
-    enhanced.commTimeout = 60000;
-    enhanced.useridAuths = 0xFFFF;
 }
 
 // The secret of this machine that its own programs sign on with.
@@ -130,12 +119,12 @@ dsDate QzcLQVirtualServerSessionManager::signedOn(const ClientFacts& client) {
 Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
     switch (verb.code()) {
         case verb::Ping::code:
-            return answerWith(verb::Ping());
+            return sendNow(session_, verb::Ping());
         case verb::TimeQry::code: {
             verb::TimeQryResp time;
             time.serverDate = dateGetCurrent();
             time.gmtDate = dateGetCurrentUtc();
-            return answerWith(time);
+            return sendNow(session_, time);
         }
         case verb::EventLog::code:
             return {};  // the client has told its user
@@ -151,7 +140,7 @@ Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
         case verb::Confirm::code: {
             verb::ConfirmResp answer;
             answer.resp = txn_.failure.result().ok() ? ConfirmAnswer::yes : ConfirmAnswer::no;
-            return answerWith(answer);
+            return sendNow(session_, answer);
         }
         case verb::Data::code:
         case verb::ExtData::code:
@@ -202,19 +191,13 @@ Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
     }
 }
 
-template <class Verb>
-Rc QzcLQVirtualServerSessionManager::answerWith(const Verb& answer) {
-    const Rc rc = zar::send(session_, answer);
-    return rc.ok() ? session_.flushVerbs() : rc;
-}
-
 Rc QzcLQVirtualServerSessionManager::endQuestion(Rc result) {
     txn_ = {};
     if (isCommFailure(result)) return result;
     verb::EndTxn end;
     end.vote = result.ok() ? Vote::commit : Vote::abort;
     end.abortReasonCode = result.ok() ? std::uint8_t{0} : static_cast<std::uint8_t>(reasonOf(result));
-    return answerWith(end);
+    return sendNow(session_, end);
 }
 
 Rc QzcLQVirtualServerSessionManager::endTransaction(const ReceivedVerb& verb) {
@@ -230,7 +213,7 @@ Rc QzcLQVirtualServerSessionManager::endTransaction(const ReceivedVerb& verb) {
     answer.abortReasonCode = result.ok() ? std::uint16_t{0} : reasonOf(result);
     answer.deferredVote = leader != 0;
     answer.grpLeader = leader;
-    return answerWith(answer);
+    return sendNow(session_, answer);
 }
 
 Rc QzcLQVirtualServerSessionManager::commit(Vote vote, std::uint16_t clientReason, std::uint64_t& leader) {
@@ -297,7 +280,7 @@ Rc QzcLQVirtualServerSessionManager::beginProxy(const ReceivedVerb& verb) {
     answer.backDel = node.options[4];
     answer.disasterBackDel = node.options[5];
     answer.serverAffinityID = request->serverAffinityID;
-    return answerWith(answer);
+    return sendNow(session_, answer);
 }
 
 Rc QzcLQVirtualServerSessionManager::tellProxies(const ReceivedVerb& verb) {

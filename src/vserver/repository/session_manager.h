@@ -37,8 +37,6 @@ private:
 
     // --- The conversation. A failure ends it. ---
     Rc answer(const ReceivedVerb& verb);
-    template <class Verb>
-    Rc answerWith(const Verb& answer);
     Rc endQuestion(Rc result);
     Rc endTransaction(const ReceivedVerb& verb);
     Rc commit(Vote vote, std::uint16_t clientReason, std::uint64_t& leader);

@@ -1,14 +1,21 @@
-// Options and policy sets travel as items, in as many verbs as they need.
+// How servers send what clients wait for.
 #pragma once
 
 #include <cstddef>
 
 #include "base/codes.h"
 #include "base/text/bytes.h"
+#include "session/conversation/verb_party.h"
 
 namespace zar {
 
-// Data that consists of items, each with its length in front, in pieces that one verb holds.
+template <class Verb>
+Rc sendNow(VerbParty& client, const Verb& verb) {
+    const Rc rc = send(client, verb);
+    return rc.ok() ? client.flushVerbs() : rc;
+}
+
+// Options and policy sets travel as items, each with its length in front, in as many verbs as they need.
 template <class Send>
 Rc sendItems(ByteView items, Send&& send) {
     constexpr std::size_t most = 32'000;
