@@ -10,29 +10,21 @@ namespace {
 
 constexpr std::size_t largestBlock = 16 << 20;
 
-class ClusterAttributesBlock : public MetadataBlock {
-public:
-    ClusterAttributesBlock(DataHandle& object, ClusterAttributes& library)
-        : MetadataBlock(object, largestBlock), library_(library) {}
+Rc collect(DataHandle& object, std::vector<std::uint8_t>& block) {
+    return current<ClusterAttributes>()->getVorrelAttrib(object.name, block);
+}
 
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override {
-        return library_.getVorrelAttrib(object_.name, block);
-    }
-    Rc restore(ByteView block) override {
-        object_.clusterAttributes.assign(block.begin(), block.end());
-        return {};
-    }
-
-    ClusterAttributes& library_;
-};
+Rc restore(DataHandle& object, ByteView block) {
+    object.clusterAttributes.assign(block.begin(), block.end());
+    return {};
+}
 
 }  // namespace
 
 std::unique_ptr<Mechanism> newClusterAttributesBlock(DataHandle& object) {
     auto* const library = current<ClusterAttributes>();
     if (object.fsType.code != FsCode::vorrel || !library || !library->loadVorrelFunctions()) return nullptr;
-    return std::make_unique<ClusterAttributesBlock>(object, *library);
+    return std::make_unique<MetadataBlock>(object, largestBlock, collect, restore);
 }
 
 }  // namespace zar

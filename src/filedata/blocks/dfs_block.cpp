@@ -74,19 +74,10 @@ Rc judge(DWORD error, std::u16string_view entry, const DfsStorage& folder) {
     }
 }
 
-class DfsBlock : public MetadataBlock {
-public:
-    explicit DfsBlock(DataHandle& object) : MetadataBlock(object, largestBlock) {}
-
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override;
-    Rc restore(ByteView block) override;
-};
-
 // Without an answer there is no block.
-Rc DfsBlock::collect(std::vector<std::uint8_t>& block) {
+Rc collect(DataHandle& object, std::vector<std::uint8_t>& block) {
     DfsEntry entry;
-    if (NetDfsGetInfo(object_.name, {}, {}, entry) != NERR_Success || entry.storages.empty()) return {};
+    if (NetDfsGetInfo(object.name, {}, {}, entry) != NERR_Success || entry.storages.empty()) return {};
     const std::size_t count = std::min(entry.storages.size(), mostFolders);
     block.resize(headerSize + 9 + nameSize + 3 * textSize * count);
     ByteWriter writer(block);
@@ -102,19 +93,19 @@ Rc DfsBlock::collect(std::vector<std::uint8_t>& block) {
         putText(writer, entry.comment, textSize);
     }
     if (writer.ok()) return {};
-    traceErrorMsg(TR_DFS, "The names that '%s' leads to are too long to be backed up.\n", object_.name);
+    traceErrorMsg(TR_DFS, "The names that '%s' leads to are too long to be backed up.\n", object.name);
     block.clear();
     return {};
 }
 
-Rc DfsBlock::restore(ByteView block) {
+Rc restore(DataHandle& object, ByteView block) {
     const bool old = block.empty() || block[0] < version;
     ByteReader reader(block, old ? ByteOrder::little : ByteOrder::big);
     reader.skip(old ? 6 : headerSize);
     const std::uint32_t count = reader.u32();
     const DWORD state = old ? 0 : reader.u32();
     const bool isRoot = !old && reader.u8() == 1;
-    const std::u16string entry = old ? object_.name : takeText(reader, nameSize);
+    const std::u16string entry = old ? object.name : takeText(reader, nameSize);
     const std::size_t size = old ? oldTextSize : textSize;
     FirstFailure result;
     for (std::uint32_t i = 0; i < count && reader.ok(); ++i) {
@@ -136,7 +127,7 @@ Rc DfsBlock::restore(ByteView block) {
 
 std::unique_ptr<Mechanism> newDfsBlock(DataHandle& object) {
     if (object.streamFormat || object.attrib.dep.MSDfsSDBSize == 0) return nullptr;
-    return std::make_unique<DfsBlock>(object);
+    return std::make_unique<MetadataBlock>(object, largestBlock, collect, restore);
 }
 
 }  // namespace zar

@@ -23,59 +23,53 @@ constexpr std::size_t headerSize = 5;
 constexpr std::size_t largestBlock = 8 << 20;
 constexpr std::size_t longestName = 6255;
 
-class HardLinkBlock : public MetadataBlock {
-public:
-    explicit HardLinkBlock(DataHandle& object) : MetadataBlock(object, largestBlock) {}
-
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override {
-        const std::vector<std::u16string>& names = object_.spec.extras->hardLinkNames;
-        std::size_t size = headerSize + 4;
-        std::size_t count = 0;
-        for (; count < names.size(); ++count) {
-            const std::size_t more = 4 + 2 * names[count].size();
-            if (size + more > largestBlock) break;  // the first names suffice to find each other
-            size += more;
-        }
-        block.resize(size);
-        ByteWriter writer(block);
-        writer.u8(version);
-        writer.u32(static_cast<std::uint32_t>(size));
-        for (std::size_t i = 0; i < count; ++i) {
-            writer.u32(static_cast<std::uint32_t>(names[i].size()));
-            putUtf16(writer, names[i]);
-        }
-        writer.u32(endMark);
-        return {};
+Rc collect(DataHandle& object, std::vector<std::uint8_t>& block) {
+    const std::vector<std::u16string>& names = object.spec.extras->hardLinkNames;
+    std::size_t size = headerSize + 4;
+    std::size_t count = 0;
+    for (; count < names.size(); ++count) {
+        const std::size_t more = 4 + 2 * names[count].size();
+        if (size + more > largestBlock) break;  // the first names suffice to find each other
+        size += more;
     }
-
-    Rc restore(ByteView block) override {
-        ByteReader reader(block);
-        const bool old = !block.empty() && block[0] < version;
-        reader.skip(old ? 4 : 1);
-        if (!old && reader.u32() != block.size()) {
-            static_cast<void>(nlMsgTextLog(5250, "HardLinksWrite",
-                                           "Internal error, buffer size differs from bytes to write",
-                                           rc::refused, __FILE__, __LINE__));
-            if (!testFlag(TEST_CONTINUERESTORE)) return rc::refused;
-        }
-        std::vector<std::u16string> names;
-        while (const std::uint32_t length = reader.u32()) {
-            if (length == endMark) break;
-            if (length > longestName) return rc::attributesUnreadable;
-            names.push_back(takeUtf16(reader, length));
-        }
-        if (!reader.ok()) return rc::attributesUnreadable;
-        object_.hardLinkNames = std::move(names);
-        return {};
+    block.resize(size);
+    ByteWriter writer(block);
+    writer.u8(version);
+    writer.u32(static_cast<std::uint32_t>(size));
+    for (std::size_t i = 0; i < count; ++i) {
+        writer.u32(static_cast<std::uint32_t>(names[i].size()));
+        putUtf16(writer, names[i]);
     }
-};
+    writer.u32(endMark);
+    return {};
+}
+
+Rc restore(DataHandle& object, ByteView block) {
+    ByteReader reader(block);
+    const bool old = !block.empty() && block[0] < version;
+    reader.skip(old ? 4 : 1);
+    if (!old && reader.u32() != block.size()) {
+        static_cast<void>(nlMsgTextLog(5250, "HardLinksWrite",
+                                       "Internal error, buffer size differs from bytes to write", rc::refused,
+                                       __FILE__, __LINE__));
+        if (!testFlag(TEST_CONTINUERESTORE)) return rc::refused;
+    }
+    std::vector<std::u16string> names;
+    while (const std::uint32_t length = reader.u32()) {
+        if (length == endMark) break;
+        if (length > longestName) return rc::attributesUnreadable;
+        names.push_back(takeUtf16(reader, length));
+    }
+    if (!reader.ok()) return rc::attributesUnreadable;
+    object.hardLinkNames = std::move(names);
+    return {};
+}
 
 }  // namespace
 
 std::unique_ptr<Mechanism> newHardLinkBlock(DataHandle& object) {
     if (object.reading() && object.spec.extras->hardLinkNames.size() < 2) return nullptr;
-    return std::make_unique<HardLinkBlock>(object);
+    return std::make_unique<MetadataBlock>(object, largestBlock, collect, restore);
 }
 
 }  // namespace zar

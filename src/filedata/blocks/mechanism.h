@@ -50,24 +50,27 @@ protected:
 };
 
 // A block that says something about the object: short, and whole before anybody uses it.
-class MetadataBlock : public Mechanism {
+class MetadataBlock final : public Mechanism {
 public:
-    // Larger blocks are refused when they arrive.
-    MetadataBlock(DataHandle& object, std::size_t limit) : Mechanism(object), limit_(limit) {}
-
-    Rc beginRead(std::uint64_t& size) final;
-    Rc read(std::span<std::uint8_t> room, std::size_t& count) final;
-    Rc beginWrite(std::uint64_t size) final;
-    Rc write(ByteView bytes) final;
-
-private:
     // Leaves the block empty when the object has nothing of this kind.
-    virtual Rc collect(std::vector<std::uint8_t>& block) = 0;
+    using Collect = Rc (*)(DataHandle& object, std::vector<std::uint8_t>& block);
     // Keeps what the block says in the data handle, for the time when the object is made
     // and finished. The bytes are from outside.
-    virtual Rc restore(ByteView block) = 0;
+    using Restore = Rc (*)(DataHandle& object, ByteView block);
 
-    std::size_t limit_;
+    // Larger blocks are refused when they arrive.
+    MetadataBlock(DataHandle& object, std::size_t limit, Collect collect, Restore restore)
+        : Mechanism(object), limit_(limit), collect_(collect), restore_(restore) {}
+
+    Rc beginRead(std::uint64_t& size) override;
+    Rc read(std::span<std::uint8_t> room, std::size_t& count) override;
+    Rc beginWrite(std::uint64_t size) override;
+    Rc write(ByteView bytes) override;
+
+private:
+    const std::size_t limit_;
+    const Collect collect_;
+    const Restore restore_;
     std::vector<std::uint8_t> block_;
     std::size_t done_ = 0;      // reading: bytes handed out
     std::size_t expected_ = 0;  // writing: size of the whole

@@ -9,7 +9,7 @@ namespace zar {
 Rc MetadataBlock::beginRead(std::uint64_t& size) {
     done_ = 0;
     block_.clear();
-    const Rc rc = collect(block_);
+    const Rc rc = collect_(object_, block_);
     size = rc.ok() ? block_.size() : 0;
     return rc;
 }
@@ -25,13 +25,13 @@ Rc MetadataBlock::beginWrite(std::uint64_t size) {
     block_.clear();
     if (size > limit_) return rc::attributesUnreadable;
     expected_ = static_cast<std::size_t>(size);
-    return size ? Rc() : restore({});
+    return size ? Rc() : restore_(object_, {});
 }
 
 Rc MetadataBlock::write(ByteView bytes) {
-    if (block_.empty() && bytes.size() == expected_) return restore(bytes);
+    if (block_.empty() && bytes.size() == expected_) return restore_(object_, bytes);
     block_.insert(block_.end(), bytes.begin(), bytes.end());
-    return block_.size() == expected_ ? restore(block_) : Rc();
+    return block_.size() == expected_ ? restore_(object_, block_) : Rc();
 }
 
 }  // namespace zar

@@ -31,68 +31,53 @@ std::vector<std::uint8_t> knownSecurityOf(const DataHandle& object) {
     return isAll ? std::move(plain) : std::vector<std::uint8_t>();
 }
 
-class SecurityDescriptorBlock : public MetadataBlock {
-public:
-    explicit SecurityDescriptorBlock(DataHandle& object) : MetadataBlock(object, largestDescriptor) {}
+Rc collect(DataHandle& object, std::vector<std::uint8_t>& block) {
+    if (testFlag(TEST_LEGACYNTSECURITY)) return {};
+    block = knownSecurityOf(object);
+    const Rc rc = block.empty()
+                      ? TransWin32RC(readFileSecurity(object.file.get(), block),
+                                     u"NTSecurityReadV2(): GetSecurityInfo", object.snapshotErrors())
+                      : Rc();
+    if (rc.failed())
+        return failedStep(TR_ACL, "GetFileSecurityInfo",
+                          formatText(u"the rights of '%s' can't be read", object.name), rc);
+    const std::vector<std::uint8_t> names = namesForBackup(object, block);
+    block.insert(block.end(), names.begin(), names.end());
+    return rc;
+}
 
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override {
-        if (testFlag(TEST_LEGACYNTSECURITY)) return {};
-        block = knownSecurityOf(object_);
-        const Rc rc = block.empty()
-                          ? TransWin32RC(readFileSecurity(object_.file.get(), block),
-                                         u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors())
-                          : Rc();
-        if (rc.failed())
-            return failedStep(TR_ACL, "GetFileSecurityInfo",
-                              formatText(u"the rights of '%s' can't be read", object_.name), rc);
-        const std::vector<std::uint8_t> names = namesForBackup(object_, block);
-        block.insert(block.end(), names.begin(), names.end());
-        return rc;
-    }
-    Rc restore(ByteView block) override {
-        if (!IsValidSecurityDescriptor(block)) return rc::attributesUnreadable;
-        takeSecurity(object_, {block.begin(), block.end()});
-        return {};
-    }
-};
+Rc restore(DataHandle& object, ByteView block) {
+    if (!IsValidSecurityDescriptor(block)) return rc::attributesUnreadable;
+    takeSecurity(object, {block.begin(), block.end()});
+    return {};
+}
 
-class LegacySecurityBlock : public MetadataBlock {
-public:
-    explicit LegacySecurityBlock(DataHandle& object) : MetadataBlock(object, largestDescriptor) {}
+Rc collectLegacy(DataHandle& object, std::vector<std::uint8_t>& block) {
+    if (!testFlag(TEST_LEGACYNTSECURITY)) return {};
+    LegacySecurity security;
+    const Rc rc = readLegacySecurity(object.file.get(), security);
+    if (rc.ok()) block = packSecuritySDB(security);
+    return rc;
+}
 
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override {
-        if (!testFlag(TEST_LEGACYNTSECURITY)) return {};
-        LegacySecurity security;
-        const Rc rc = readLegacySecurity(object_.file.get(), security);
-        if (rc.ok()) block = packSecuritySDB(security);
-        return rc;
-    }
-    Rc restore(ByteView block) override {
-        std::vector<std::uint8_t> descriptor;
-        const Rc rc = unpackSecuritySDB(block, descriptor);
-        if (rc.ok()) takeSecurity(object_, std::move(descriptor));
-        return rc;
-    }
-};
-
-template <class Block>
-std::unique_ptr<Mechanism> make(DataHandle& object) {
-    if (!object.keepsSecurity) return nullptr;
-    return std::make_unique<Block>(object);
+Rc restoreLegacy(DataHandle& object, ByteView block) {
+    std::vector<std::uint8_t> descriptor;
+    const Rc rc = unpackSecuritySDB(block, descriptor);
+    if (rc.ok()) takeSecurity(object, std::move(descriptor));
+    return rc;
 }
 
 }  // namespace
 
 std::unique_ptr<Mechanism> newSecurityDescriptorBlock(DataHandle& object) {
-    return make<SecurityDescriptorBlock>(object);
+    if (!object.keepsSecurity) return nullptr;
+    return std::make_unique<MetadataBlock>(object, largestDescriptor, collect, restore);
 }
 
 std::unique_ptr<Mechanism> newLegacySecurityBlock(DataHandle& object) {
     // Only NTFS takes this form back.
-    if (!object.reading() && object.fsType.code != FsCode::ntfs) return nullptr;
-    return make<LegacySecurityBlock>(object);
+    if (!object.keepsSecurity || (!object.reading() && object.fsType.code != FsCode::ntfs)) return nullptr;
+    return std::make_unique<MetadataBlock>(object, largestDescriptor, collectLegacy, restoreLegacy);
 }
 
 }  // namespace zar

@@ -39,59 +39,43 @@ bool isOfThisPlace(const DataHandle& object, std::u16string_view machine, std::u
     return !share.empty() && object.spec.space->serverName == machine && object.spec.volume == share;
 }
 
-class LocalShareBlock : public MetadataBlock {
-public:
-    explicit LocalShareBlock(DataHandle& object) : MetadataBlock(object, largestBlock) {}
+Rc collectLocal(DataHandle& object, std::vector<std::uint8_t>& block) {
+    const std::optional<LocalShare> share = GetFileShareInfo(object.spec);
+    if (!share) return {};
+    const auto size = [](const auto& value) { return static_cast<std::uint32_t>(value.size()); };
+    block.resize(localHeader + 2 * (share->machine.size() + share->name.size()) + share->definition.size());
+    ByteWriter writer(block);
+    writer.u8(version);
+    writer.u8(1);
+    writer.u32(size(share->machine));
+    writer.u32(size(share->name));
+    writer.u32(size(share->definition));
+    writer.u32(share->type);
+    putUtf16(writer, share->machine);
+    putUtf16(writer, share->name);
+    writer.put(share->definition);
+    return {};
+}
 
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override {
-        const std::optional<LocalShare> share = GetFileShareInfo(object_.spec);
-        if (!share) return {};
-        const auto size = [](const auto& value) { return static_cast<std::uint32_t>(value.size()); };
-        block.resize(localHeader + 2 * (share->machine.size() + share->name.size()) +
-                     share->definition.size());
-        ByteWriter writer(block);
-        writer.u8(version);
-        writer.u8(1);
-        writer.u32(size(share->machine));
-        writer.u32(size(share->name));
-        writer.u32(size(share->definition));
-        writer.u32(share->type);
-        putUtf16(writer, share->machine);
-        putUtf16(writer, share->name);
-        writer.put(share->definition);
-        return {};
-    }
+Rc restoreLocal(DataHandle& object, ByteView block) {
+    const bool old = block.empty() || block[0] < 2;
+    ByteReader reader(block, old ? ByteOrder::little : ByteOrder::big);
+    reader.skip(old ? 4 : 2);
+    const std::uint32_t machine = reader.u32(), name = reader.u32(), size = reader.u32();
+    LocalShare share;
+    share.type = reader.u32();
+    share.machine = takeUtf16(reader, machine);
+    share.name = takeUtf16(reader, name);
+    const ByteView definition = reader.take(size);
+    if (!reader.ok()) return rc::attributesUnreadable;
+    share.definition.assign(definition.begin(), definition.end());
+    if (isOfThisPlace(object, share.machine, share.name)) SetFileShareInfo(share);
+    return {};
+}
 
-    Rc restore(ByteView block) override {
-        const bool old = block.empty() || block[0] < 2;
-        ByteReader reader(block, old ? ByteOrder::little : ByteOrder::big);
-        reader.skip(old ? 4 : 2);
-        const std::uint32_t machine = reader.u32(), name = reader.u32(), size = reader.u32();
-        LocalShare share;
-        share.type = reader.u32();
-        share.machine = takeUtf16(reader, machine);
-        share.name = takeUtf16(reader, name);
-        const ByteView definition = reader.take(size);
-        if (!reader.ok()) return rc::attributesUnreadable;
-        share.definition.assign(definition.begin(), definition.end());
-        if (isOfThisPlace(object_, share.machine, share.name)) SetFileShareInfo(share);
-        return {};
-    }
-};
-
-class OfferedShareBlock : public MetadataBlock {
-public:
-    explicit OfferedShareBlock(DataHandle& object) : MetadataBlock(object, largestBlock) {}
-
-private:
-    Rc collect(std::vector<std::uint8_t>& block) override;
-    Rc restore(ByteView block) override;
-};
-
-Rc OfferedShareBlock::collect(std::vector<std::uint8_t>& block) {
-    const std::u16string& server = object_.spec.space->serverName;
-    const std::optional<Share> share = NTShareGetDirLevelShareInfo(object_.spec);
+Rc collectOffered(DataHandle& object, std::vector<std::uint8_t>& block) {
+    const std::u16string& server = object.spec.space->serverName;
+    const std::optional<Share> share = NTShareGetDirLevelShareInfo(object.spec);
     const std::vector<std::uint8_t> data =
         share ? GetDirLevelShareBuffer(server, *share) : std::vector<std::uint8_t>();
     if (data.empty()) return {};
@@ -138,15 +122,15 @@ bool ExtractDirLevelShareSDB(ByteView block, std::u16string& server, Share& shar
 }
 
 // Whatever becomes of the share, the files come back.
-Rc OfferedShareBlock::restore(ByteView block) {
+Rc restoreOffered(DataHandle& object, ByteView block) {
     std::u16string server;
     Share share;
     if (!ExtractDirLevelShareSDB(block, server, share)) {
         traceErrorMsg(TR_FILEOPS, "The share information of '%s' is damaged and was left out.\n",
-                      object_.name);
+                      object.name);
         return {};
     }
-    if (!isOfThisPlace(object_, server, share.name)) return {};
+    if (!isOfThisPlace(object, server, share.name)) return {};
     const std::u16string host = u"\\\\" + server;
     DWORD error = NetShareSetInfo(host, share);
     if (error == NERR_NetNameNotFound) error = NetShareAdd(host, share);
@@ -156,21 +140,21 @@ Rc OfferedShareBlock::restore(ByteView block) {
     return {};
 }
 
-template <class Block>
-std::unique_ptr<Mechanism> make(DataHandle& object, bool offered) {
+bool hasShare(const DataHandle& object, bool offered) {
     const auto& sizes = object.attrib.dep.ShrSizes;
     const bool isOffered = sizes.dwMachNameLen == serversShare && sizes.dwShrNameLen == serversShare;
-    if (sizes.dwShrBuffLen == 0 || isOffered != offered) return nullptr;
-    return std::make_unique<Block>(object);
+    return sizes.dwShrBuffLen != 0 && isOffered == offered;
 }
 
 }  // namespace
 
 std::unique_ptr<Mechanism> newLocalShareBlock(DataHandle& object) {
-    return make<LocalShareBlock>(object, false);
+    if (!hasShare(object, false)) return nullptr;
+    return std::make_unique<MetadataBlock>(object, largestBlock, collectLocal, restoreLocal);
 }
 std::unique_ptr<Mechanism> newOfferedShareBlock(DataHandle& object) {
-    return make<OfferedShareBlock>(object, true);
+    if (!hasShare(object, true)) return nullptr;
+    return std::make_unique<MetadataBlock>(object, largestBlock, collectOffered, restoreOffered);
 }
 
 }  // namespace zar
