@@ -19,19 +19,8 @@ using State = DirEntry::State;
 
 // Whether a directory that EXCLUDE.DIR names stays out of this operation.
 bool obeysExcludeDir(OperationKind kind) {
-    switch (static_cast<std::uint32_t>(kind)) {
-        case 3:
-        case 7:
-        case 8:
-        case 25:
-        case 26:
-        case 27:
-        case 33:
-        case 43:
-            return false;
-        default:
-            return true;
-    }
+    constexpr std::uint32_t others[] = {3, 7, 8, 25, 26, 27, 33, 43};
+    return std::ranges::find(others, static_cast<std::uint32_t>(kind)) == std::end(others);
 }
 
 constexpr OperationKind withoutBindingFiles{33};
@@ -64,98 +53,92 @@ void sortByName(const DirRequest& request, DirEntryList& list) {
 
 }  // namespace
 
-DirReader::DirReader(DirRequest request) : request_(std::move(request)) {}
+DirListing::DirListing(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files)
+    : request_(wanted), directories_(directories), files_(files) {
+    if (!files) request_.scan.kinds = EntryKinds::directories;
+    if (!directories) request_.scan.kinds = EntryKinds::files;
+}
 
-void DirReader::count(const DirEntry& entry) const {
+void DirListing::count() const {
     if (!request_.figures) return;
     DirectoryFigures& figures = *request_.figures;
     const std::u16string_view path = realPathOf(*scan_);
     figures.longestPath = std::max<std::uint64_t>(figures.longestPath, path.size());
     figures.depth = std::max(figures.depth, static_cast<std::uint32_t>(std::ranges::count(path, u'\\')));
-    if (entry.isDirectory())
+    if (entry_.isDirectory())
         ++figures.directories;
     else if (figures.files++ == 0)
-        figures.name = path.substr(0, path.size() - entry.name.size());
+        figures.name = path.substr(0, path.size() - entry_.name.size());
 }
 
 // False for an entry that stays out of the backup.
-bool DirReader::bind(DirEntry& entry) const {
+bool DirListing::bind() {
     if (!request_.rules) return true;
     const BindRules& rules = *request_.rules;
     const fileSpec_t& directory = request_.scan.directory;
     const std::u16string_view path = realPathOf(*scan_);
-    if (entry.isDirectory()) {
+    if (entry_.isDirectory()) {
         const bool excluded =
             obeysExcludeDir(request_.kind) && fioCheckDirEclude(rules, path, directory.objType);
         if (excluded && !directory.keepExcludedDirs) {
-            auditExcluded(request_, entry);
+            auditExcluded(request_, entry_);
             return false;
         }
-        pbDirEntryBind(rules, path, entry.attrib, request_.kind, directory.objType);
-        if (excluded) entry.attrib.flags &= ~attribFlag::decision;
+        pbDirEntryBind(rules, path, entry_.attrib, request_.kind, directory.objType);
+        if (excluded) entry_.attrib.flags &= ~attribFlag::decision;
         return true;
     }
     if (request_.kind == withoutBindingFiles) return true;
-    if (directory.space->vmFileSystem) entry.attrib.type |= objectType::vmFileSystem;
-    pbFileBind(rules, path, entry.attrib, request_.kind, directory.objType);
-    if (rules.auditLevel >= AuditLogging::full && isExcluded(pbDecision(entry.attrib)))
-        auditExcluded(request_, entry);
+    if (directory.space->vmFileSystem) entry_.attrib.type |= objectType::vmFileSystem;
+    pbFileBind(rules, path, entry_.attrib, request_.kind, directory.objType);
+    if (rules.auditLevel >= AuditLogging::full && isExcluded(pbDecision(entry_.attrib)))
+        auditExcluded(request_, entry_);
     return true;
 }
 
-Rc DirReader::next(DirEntry& entry) {
+Rc DirListing::read() {
     if (!scan_) {
         if (const Rc rc = fioScanBegin(request_.scan, scan_); rc.failed()) return rc;
         const FolderPtr folder = request_.folder ? folderOf(*scan_) : nullptr;
         if (folder) *request_.folder = Folder::areMore(12) ? folder->closed() : folder;
     }
     while (true) {
-        if (const Rc rc = fioScanDirEntry(*scan_, entry); rc.failed()) return rc;
-        count(entry);
-        switch (entry.state) {
+        if (const Rc rc = fioScanDirEntry(*scan_, entry_); rc.failed()) return rc;
+        count();
+        switch (entry_.state) {
             case State::good:
-                if (bind(entry)) return {};
+            case State::notMounted:
+                if (bind()) return {};
                 break;
             case State::unreadable:
             case State::corrupted:
             case State::notFound:
                 return {};
-            case State::notMounted:
-                if (bind(entry)) return {};
-                break;
             case State::excluded:
                 break;
             case State::nameTooLong:
-                tell(request_, 14018, entry);
+                tell(request_, 14018, entry_);
                 break;
         }
     }
 }
 
-DirListing::DirListing(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files)
-    : request_(wanted), directories_(directories), files_(files) {
-    if (!files) request_.scan.kinds = EntryKinds::directories;
-    if (!directories) request_.scan.kinds = EntryKinds::files;
-    reader_.emplace(request_);
-}
-
 bool DirListing::next() try {
-    if (!reader_) return false;
-    rc_ = reader_->next(entry_);
-    if (rc_.ok()) {
+    if (rc_.failed()) return false;
+    if (rc_ = read(); rc_.ok()) {
         const bool unknown = entry_.attrib.type == objectType::notFound;
         if (unknown && directories_ && files_) files_->push_back(std::make_unique<DirEntry>(entry_));
         DirEntryList* list = entry_.isDirectory() || (unknown && directories_) ? directories_ : files_;
         if (list) list->push_back(std::make_unique<DirEntry>(std::move(entry_)));
         return true;
     }
-    reader_.reset();
+    scan_.reset();
     for (DirEntryList* list : {directories_, files_})
         if (list) sortByName(request_, *list);
     return false;
 } catch (const std::bad_alloc&) {
     // An entry is missing now, whoever goes on.
-    reader_.reset();
+    scan_.reset();
     rc_ = rc::noMemory;
     return false;
 }

@@ -43,21 +43,6 @@ struct DirRequest {
 // lists when nobody knows what it is.
 Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files);
 
-// The same entries one at a time, in the order of the disk, for walks that keep no lists.
-class DirReader {
-public:
-    explicit DirReader(DirRequest request);
-    // rc::finished after the last one.
-    Rc next(DirEntry& entry);
-
-private:
-    bool bind(DirEntry& entry) const;
-    void count(const DirEntry& entry) const;
-
-    DirRequest request_;
-    DirScanPtr scan_;
-};
-
 // The same lists, entry by entry. Threads may take turns with it.
 class DirListing {
 public:
@@ -68,8 +53,12 @@ public:
     Rc result() const { return rc_ == rc::finished ? Rc() : rc_; }
 
 private:
-    std::optional<DirReader> reader_;  // until the end
+    Rc read();
+    bool bind();
+    void count() const;
+
     DirRequest request_;
+    DirScanPtr scan_;  // until the end
     DirEntryList* const directories_;
     DirEntryList* const files_;
     DirEntry entry_;

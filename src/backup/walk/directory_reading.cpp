@@ -25,13 +25,9 @@ DirectoryReading::DirectoryReading(DirRequest request)
 
 void DirectoryReading::readAhead(EntriesAhead& entries) noexcept {
     const std::lock_guard lock(mutex_);
-    try {
-        while (!isTaken_ && entries < mostAhead && listing_.next()) {
-            ++entries;
-            ++ahead_;
-        }
-    } catch (const std::bad_alloc&) {
-        lacksMemory_ = true;  // an entry may be missing, and must not count as deleted
+    while (!isTaken_ && entries < mostAhead && listing_.next()) {
+        ++entries;
+        ++ahead_;
     }
 }
 
@@ -39,7 +35,6 @@ Rc DirectoryReading::finish(EntriesAhead& entries) {
     isTaken_ = true;
     const std::lock_guard lock(mutex_);
     entries -= std::exchange(ahead_, 0);
-    if (lacksMemory_) return rc::noMemory;
     while (listing_.next()) {
     }
     return listing_.result();

@@ -33,7 +33,6 @@ private:
     std::atomic<bool> isTaken_{false};
     std::mutex mutex_;  // held by who reads
     std::size_t ahead_ = 0;
-    bool lacksMemory_ = false;
     DirListing listing_;
 };
 
