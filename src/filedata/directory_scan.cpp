@@ -22,6 +22,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/text/unicode.h"
 #include "platform/time.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -33,23 +34,6 @@ namespace {
 
 constexpr std::size_t longestName = 255;
 constexpr std::size_t longestDirectoryPath = 6000, longestFilePath = 6255;
-
-std::size_t utf8Length(std::u16string_view text) {
-    const auto isHalf = [&](std::size_t at, char16_t first) {
-        return at < text.size() && text[at] >= first && text[at] < first + 0x400;
-    };
-    std::size_t bytes = 0;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const bool pair = isHalf(at, 0xD800) && isHalf(at + 1, 0xDC00);
-        bytes += text[at] < 0x80 ? 1 : text[at] < 0x800 ? 2 : pair ? 4 : 3;
-        at += pair;
-    }
-    return bytes;
-}
-
-bool hasWildcards(std::u16string_view name) {
-    return name.find_first_of(u"*?") != name.npos;
-}
 
 }  // namespace
 
@@ -102,7 +86,7 @@ Rc DirScan::begin() {
     base_ = path_.size();
     if (spec.volAliasInUse) realPath_ = withoutEnd(fmGetRealPathName(spec));
     realBase_ = realPath_.size();
-    hlBytes_ = utf8Length(withoutEnd(spec.hl.str()));
+    hlBytes_ = utf8Size(withoutEnd(spec.hl.str()));
     excluded_ = current<ExcludeCache>();
 
     const std::u16string directory = w32AddLongPathPrefix(path_ + spec.space->dirDelimiter);
@@ -110,7 +94,7 @@ Rc DirScan::begin() {
         pattern_ = spec.ll.str();
         if (pattern_.starts_with(spec.space->dirDelimiter)) pattern_.erase(0, 1);
         if (pattern_ == u"*" || pattern_ == u"*.*") pattern_.clear();
-        single_ = !pattern_.empty() && !hasWildcards(pattern_);
+        single_ = !pattern_.empty() && pattern_.find_first_of(u"*?") == pattern_.npos;
     }
     DWORD error = single_ ? readEntry(directory + pattern_, found_) : open(directory);
     if (single_ && error == ERROR_FILE_NOT_FOUND) {
@@ -182,7 +166,7 @@ bool DirScan::isTooLong(std::u16string_view name) const {
     constexpr std::size_t around = 8;  // what the server's record of a name takes
     const auto [highLevel, lowLevel] = request_.limits;
     if (!highLevel || !lowLevel) return false;
-    const std::size_t bytes = utf8Length(name);
+    const std::size_t bytes = utf8Size(name);
     const std::size_t together = directory ? highLevel : std::size_t{highLevel} + lowLevel;
     return hlBytes_ + around > highLevel || bytes + around > lowLevel ||
            hlBytes_ + bytes + 1 + around > together;

@@ -10,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/messages/print.h"
 #include "base/text/strings.h"
+#include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "localdb/codes.h"
@@ -19,11 +20,6 @@
 
 namespace zar {
 namespace {
-
-Rc fail(Rc rc, const char* function, const std::u16string& what, int line) {
-    (void)errorLogWrite(nlMsgTextW(5250, function, what, rc, __FILE__, line));
-    return rc;
-}
 
 // "C:\data" and "C:\data\" are the same directory.
 std::u16string joined(std::u16string_view directory, std::u16string_view name) {
@@ -65,7 +61,7 @@ Rc ObjectEnumeration::objEnumGetNextObj(EnumeratedObject& object) {
         std::u16string& name = found_[nextFound_++];
         bool isExcluded = false;
         if (const Rc rc = ExcludeFile(name, isExcluded); rc.failed())
-            return fail(rc, "objEnumGetNextObj", u"ExcludeFile() failed for path " + name, __LINE__);
+            return failedStep(TR_VSS, "objEnumGetNextObj", u"ExcludeFile() failed for path " + name, rc);
         if (isExcluded) {
             ZAR_TRACE(TR_VSS, "objEnumGetNextObj(): Skipping excluded file '%s'", name);
             continue;
@@ -90,8 +86,8 @@ Rc ObjectEnumeration::expand(const EnumeratedFiles& files) {
     if (request_.alternateVolumeScan) {
         VolumeMatch match;
         if (const Rc rc = GetBestVolumeMatch(base_, volumes_, match); rc.failed())
-            return fail(volumes_.empty() ? rc::invalidParameter : rc, "objEnumGetNextObj",
-                        u"No snapshot has the volume of " + base_, __LINE__);
+            return failedStep(TR_VSS, "objEnumGetNextObj", u"No snapshot has the volume of " + base_,
+                              volumes_.empty() ? rc::invalidParameter : rc);
         common_.volume = match.volume->volumeName;
         base_ = joined(match.volume->snapVolumeName, match.rest);
     }
@@ -109,7 +105,8 @@ Rc ObjectEnumeration::expand(const EnumeratedFiles& files) {
                                  request_.alternateVolumeScan && base_.find(u"\\\\?\\Volume{") != base_.npos;
         if (hasNoLetter) (void)errorLogWrite(nlMsgTextW(16252, base_));
         if (rc != rc::notOpened)
-            (void)fail(rc, "objEnumGetNextObj", u"psFileEnumEntries() failed for path " + base_, __LINE__);
+            (void)failedStep(TR_VSS, "objEnumGetNextObj", u"psFileEnumEntries() failed for path " + base_,
+                             rc);
         return hasNoLetter ? rc::volumeWithoutLetter : rc;
     }
     if (request_.bInclDirEntries) found_.push_back(base_);
@@ -154,13 +151,13 @@ Rc ObjectEnumeration::ExcludeFile(std::u16string_view name, bool& isExcluded) {
 Rc objEnumAuditFileSub(std::u16string_view file, std::span<const SnapVolume> volumes) {
     const StreamPtr old = pkFopen(file, "rb");
     if (!old)
-        return fail(rc::notFound, "objEnumAuditFileSub", u"Can't open " + std::u16string(file), __LINE__);
+        return failedStep(TR_VSS, "objEnumAuditFileSub", u"Can't open " + std::u16string(file), rc::notFound);
     FileReplacement changed;
     if (const Rc rc = changed.begin(file); rc.failed()) return rc;
     while (const std::optional<std::u16string> line = psFgetws(old.get())) {
         VolumeMatch match;
         if (const Rc rc = GetBestVolumeMatch(*line, volumes, match); rc.failed())
-            return fail(rc, "objEnumAuditFileSub", u"No snapshot has the volume of " + *line, __LINE__);
+            return failedStep(TR_VSS, "objEnumAuditFileSub", u"No snapshot has the volume of " + *line, rc);
         const std::u16string name = joined(match.volume->snapVolumeName, match.rest) + u'\n';
         if (const Rc rc = changed.write(toUtf8(name)); rc.failed()) return rc;
     }

@@ -16,10 +16,6 @@ namespace {
 
 constexpr std::u16string_view dataSuffix = u":$DATA";
 
-std::uint64_t join(DWORD high, DWORD low) {
-    return std::uint64_t{high} << 32 | low;
-}
-
 BOOL fail(DWORD error) {
     SetLastError(error);
     return FALSE;
@@ -91,7 +87,8 @@ EXPORTED BOOL FindNextBackupStream(BackupStreamFind* find, BackupStreamHeader* h
     ++find->streamCount;
     find->skipLow = header->sizeLow;
     find->skipHigh = header->sizeHigh;
-    const std::uint64_t record = sizeof *header + header->nameSize + join(header->sizeHigh, header->sizeLow);
+    const std::uint64_t record =
+        sizeof *header + header->nameSize + (std::uint64_t{header->sizeHigh} << 32 | header->sizeLow);
     find->recordLow = static_cast<DWORD>(record);
     find->recordHigh = static_cast<DWORD>(record >> 32);
     return TRUE;

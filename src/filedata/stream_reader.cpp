@@ -20,17 +20,8 @@ void putBlockHeader(std::span<std::uint8_t> room, BlockType type, std::uint64_t 
 }  // namespace
 
 bool StreamReader::applies(const SdbRow& row) const {
-    switch (row.objects) {
-        case SdbObjects::all:
-            return true;
-        case SdbObjects::files:
-            return object_.isFile();
-        case SdbObjects::directories:
-            return object_.isDirectory();
-        case SdbObjects::systemObjects:
-            return false;
-    }
-    return false;
+    return row.objects == SdbObjects::all || (row.objects == SdbObjects::files && object_.isFile()) ||
+           (row.objects == SdbObjects::directories && object_.isDirectory());
 }
 
 // The first bytes of a part are about to be written.

@@ -152,17 +152,10 @@ AttribChange decide(const attrib_t& stored, attrib_t& found, const Changes& chan
 }
 
 const char* nameOf(AttribChange change) {
-    switch (change) {
-        case AttribChange::update:
-            return "ATTRIBS_UPDATE";
-        case AttribChange::equal:
-            return "ATTRIBS_EQUAL";
-        case AttribChange::backup:
-            return "ATTRIBS_BACKUP";
-        case AttribChange::aclIncompat:
-            break;
-    }
-    return "ATTRIBS_ACL_INCOMPAT";
+    return change == AttribChange::update   ? "ATTRIBS_UPDATE"
+           : change == AttribChange::equal  ? "ATTRIBS_EQUAL"
+           : change == AttribChange::backup ? "ATTRIBS_BACKUP"
+                                            : "ATTRIBS_ACL_INCOMPAT";
 }
 
 }  // namespace
