@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/text/utf16_bytes.h"
 #include "c2c/request_end.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
@@ -15,12 +16,9 @@ namespace {
 Rc encipher(const Secret& key, std::string_view text, Secret& out) {
     if (text.empty()) return {};
     std::u16string wide = toUtf16(text);
-    std::vector<std::uint8_t> bytes;
-    bytes.reserve(2 * wide.size());
-    for (const char16_t unit : wide) {
-        bytes.push_back(static_cast<std::uint8_t>(unit));
-        bytes.push_back(static_cast<std::uint8_t>(unit >> 8));
-    }
+    std::vector<std::uint8_t> bytes(2 * wide.size());
+    ByteWriter writer(bytes, ByteOrder::little);
+    putUtf16(writer, wide);
     const Rc rc = sessionCipher(CipherMode::encrypt, cipher::aes128, key, bytes, out);
     wipe(wide.data(), wide.size() * sizeof wide[0]);
     wipe(bytes.data(), bytes.size());
@@ -32,11 +30,8 @@ Rc decipher(const Secret& key, ByteView bytes, Secret& out) {
     Secret plain;
     if (const Rc rc = sessionCipher(CipherMode::decrypt, cipher::aes128, key, bytes, plain); rc.failed())
         return rc;
-    const ByteView units = plain.revealBytes();
-    std::u16string wide;
-    wide.reserve(units.size() / 2);
-    for (std::size_t i = 0; i + 1 < units.size(); i += 2)
-        wide += static_cast<char16_t>(units[i] | units[i + 1] << 8);
+    ByteReader reader(plain.revealBytes(), ByteOrder::little);
+    std::u16string wide = takeUtf16(reader, reader.left() / 2);
     std::string text = toUtf8(wide);
     out = Secret(std::string_view(text));
     wipe(wide.data(), wide.size() * sizeof wide[0]);

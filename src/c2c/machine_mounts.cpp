@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <span>
+#include <deque>
+#include <type_traits>
 
 #include "base/codes.h"
 #include "base/os_version.h"
@@ -21,38 +22,75 @@ namespace {
 
 constexpr std::size_t longestList = 255;
 
-// "a|b|c|": items are not escaped, so a name with the delimiter has no place there.
-template <class Items, class Member>
-Rc join(const Items& items, Member member, std::string& list) {
-    if (items.size() > longestList) return rc::cannotTravel;
-    for (const auto& item : items) {
-        const std::string& text = item.*member;
-        if (text.find('|') != text.npos) return rc::cannotTravel;
-        list += text + '|';
+enum class Words : bool { no, yes };  // whether only people read a list
+
+// The lists of a verb, and what each tells of which items. The devices of a verb with volumes are the
+// volumes'.
+template <class Verb, class News, class List>
+void eachList(Verb& verb, News& news, List&& list) {
+    constexpr bool isAnswer = std::is_same_v<std::remove_const_t<News>, MountAnswer>;
+    list(verb.targetNameList, news.targets, &MountTargetNews::name, Words::no);
+    list(verb.targetStatusList, news.targets, &MountTargetNews::status, Words::no);
+    if constexpr (isAnswer) list(verb.targetErrorList, news.targets, &MountTargetNews::error, Words::yes);
+    if (news.volumes.empty()) {
+        list(verb.deviceNameList, news.devices, &MountDevice::name, Words::no);
+        list(verb.deviceTypeList, news.devices, &MountDevice::type, Words::no);
+        return;
     }
-    return {};
-}
-// What only people read.
-template <class Items, class Member>
-Rc joinWords(Items items, Member member, std::string& list) {
-    for (auto& item : items) std::ranges::replace(item.*member, '|', '/');
-    return join(items, member, list);
+    constexpr Words words = isAnswer ? Words::no : Words::yes;
+    list(verb.mountNameList, news.volumes, &MountedVolume::name, words);
+    list(verb.deviceNameList, news.volumes, &MountedVolume::device, words);
+    list(verb.deviceTypeList, news.volumes, &MountedVolume::type, words);
+    list(verb.mountStatusList, news.volumes, &MountedVolume::status, Words::no);
+    if constexpr (isAnswer) {
+        list(verb.origMountPointList, news.volumes, &MountedVolume::originalMountPoint, Words::no);
+        list(verb.mountErrorList, news.volumes, &MountedVolume::error, Words::yes);
+    }
 }
 
-// One that was not sent leaves the items as they are; of any other as many count as were announced.
-template <class Items, class Member>
-Rc split(const Text<VF_WIDE>& text, std::size_t count, Items& items, Member member) {
-    std::string list = toUtf8(text.text({}));
-    items.resize(count);
-    if (list.empty()) return {};
-    if (static_cast<std::size_t>(std::ranges::count(list, '|')) < count) return rc::outOfSequence;
-    std::size_t at = 0;
-    for (auto& item : items) {
-        const std::size_t end = list.find('|', at);
-        item.*member = list.substr(at, end - at);
-        at = end + 1;
-    }
-    return {};
+// "a|b|c|": items are not escaped, so a name with the delimiter has no place there. The verb needs `texts`
+// until it is sent.
+template <class Verb, class News>
+Rc writeLists(const News& news, Verb& verb, std::deque<std::string>& texts) {
+    Rc result;
+    eachList(verb, news, [&](Text<VF_WIDE>& list, const auto& items, auto member, Words words) {
+        std::string& text = texts.emplace_back();
+        for (const auto& item : items) {
+            std::string one = item.*member;
+            if (words == Words::yes) std::ranges::replace(one, '|', '/');
+            if (one.find('|') != one.npos || items.size() > longestList) result = rc::cannotTravel;
+            text += one + '|';
+        }
+        list = text;
+    });
+    verb.numberOfTargets = static_cast<std::uint8_t>(news.targets.size());
+    verb.numberOfDevices = static_cast<std::uint8_t>(news.devices.size());
+    verb.numberOfVolumes = static_cast<std::uint8_t>(news.volumes.size());
+    return result;
+}
+
+// A list that was not sent leaves the items as they are; of any other as many count as were announced.
+template <class Verb, class News>
+Rc readLists(const Verb& verb, News& news) {
+    Rc result;
+    news.targets.resize(verb.numberOfTargets);
+    news.volumes.resize(verb.numberOfVolumes);
+    news.devices.resize(verb.numberOfVolumes == 0 ? verb.numberOfDevices : 0);
+    eachList(verb, news, [&](const Text<VF_WIDE>& list, auto& items, auto member, Words) {
+        const std::string text = toUtf8(list.text({}));
+        if (text.empty()) return;
+        if (static_cast<std::size_t>(std::ranges::count(text, '|')) < items.size()) {
+            result = rc::outOfSequence;
+            return;
+        }
+        std::size_t at = 0;
+        for (auto& item : items) {
+            const std::size_t end = text.find('|', at);
+            item.*member = text.substr(at, end - at);
+            at = end + 1;
+        }
+    });
+    return result;
 }
 
 std::string narrow(const Text<VF_WIDE>& text) {
@@ -93,59 +131,18 @@ Rc hear(CommObject& line, const Take& take) {
     }
 }
 
-Rc readLists(const verb::IcVMFileLevelRestoreResp& verb, MountAnswer& answer) {
-    FirstFailure failure;
-    failure.note(split(verb.targetNameList, verb.numberOfTargets, answer.targets, &MountTargetNews::name));
-    failure.note(
-        split(verb.targetStatusList, verb.numberOfTargets, answer.targets, &MountTargetNews::status));
-    failure.note(split(verb.targetErrorList, verb.numberOfTargets, answer.targets, &MountTargetNews::error));
-    // The devices of an answer with volumes are the volumes'.
-    const std::size_t count = verb.numberOfVolumes;
-    if (count == 0) {
-        failure.note(split(verb.deviceNameList, verb.numberOfDevices, answer.devices, &MountDevice::name));
-        failure.note(split(verb.deviceTypeList, verb.numberOfDevices, answer.devices, &MountDevice::type));
-        return failure.result();
-    }
-    const std::pair<const Text<VF_WIDE>&, std::string MountedVolume::*> lists[] = {
-        {verb.mountNameList, &MountedVolume::name},
-        {verb.origMountPointList, &MountedVolume::originalMountPoint},
-        {verb.deviceNameList, &MountedVolume::device},
-        {verb.deviceTypeList, &MountedVolume::type},
-        {verb.mountStatusList, &MountedVolume::status},
-        {verb.mountErrorList, &MountedVolume::error}};
-    for (const auto& [list, member] : lists) failure.note(split(list, count, answer.volumes, member));
-    return failure.result();
-}
-
 }  // namespace
 
 // --- Who asks ---
 
 Rc askMounts(CommObject& line, const MountRequest& request, MountAnswer& answer) {
     verb::IcVMFileLevelRestore verb;
-    std::string targets, targetStates, devices, types, volumes, states;
-    FirstFailure failure;
+    std::deque<std::string> texts;
     verb.actionType = static_cast<std::uint8_t>(request.action);
-    failure.note(join(request.targets, &MountTargetNews::name, targets));
-    failure.note(join(request.targets, &MountTargetNews::status, targetStates));
-    failure.note(join(request.devices, &MountDevice::name, devices));
-    failure.note(join(request.devices, &MountDevice::type, types));
-    failure.note(joinWords(request.volumes, &MountedVolume::name, volumes));
-    failure.note(joinWords(request.volumes, &MountedVolume::device, devices));
-    failure.note(joinWords(request.volumes, &MountedVolume::type, types));
-    failure.note(join(request.volumes, &MountedVolume::status, states));
-    if (failure.result().failed()) return failure.result();
-    verb.numberOfTargets = static_cast<std::uint8_t>(request.targets.size());
-    verb.numberOfDevices = static_cast<std::uint8_t>(request.devices.size());
-    verb.numberOfVolumes = static_cast<std::uint8_t>(request.volumes.size());
+    if (const Rc rc = writeLists(request, verb, texts); rc.failed()) return rc;
+    if (request.action != MountAction::unmount) verb.targetStatusList = u"";
     verb.targetPortal = request.targetPortal;
-    verb.targetNameList = targets;
-    if (request.action == MountAction::unmount) verb.targetStatusList = targetStates;
     verb.mountPathPrefix = request.prefix;
-    verb.deviceNameList = devices;
-    verb.deviceTypeList = types;
-    verb.mountNameList = volumes;
-    verb.mountStatusList = states;
     verb.exportParameter = request.exportParameter;
     verb.exportDir = request.exportDir;
     verb.vmHost = request.vmHost;
@@ -197,16 +194,7 @@ Rc askToCopyIntoMachine(CommObject& line, const FileIntoMachine& request, std::s
 // --- The agent's side ---
 
 static Rc readRequest(const verb::IcVMFileLevelRestore& verb, MountRequest& request) {
-    FirstFailure failure;
-    failure.note(split(verb.targetNameList, verb.numberOfTargets, request.targets, &MountTargetNews::name));
-    failure.note(
-        split(verb.targetStatusList, verb.numberOfTargets, request.targets, &MountTargetNews::status));
-    if (verb.numberOfVolumes == 0) {
-        failure.note(split(verb.deviceNameList, verb.numberOfDevices, request.devices, &MountDevice::name));
-        failure.note(split(verb.deviceTypeList, verb.numberOfDevices, request.devices, &MountDevice::type));
-    }
-    failure.note(split(verb.mountNameList, verb.numberOfVolumes, request.volumes, &MountedVolume::name));
-    if (failure.result().failed()) return failure.result();
+    if (const Rc rc = readLists(verb, request); rc.failed()) return rc;
     request.targetPortal = narrow(verb.targetPortal);
     request.prefix = narrow(verb.mountPathPrefix);
     request.exportParameter = narrow(verb.exportParameter);
@@ -218,21 +206,9 @@ static Rc readRequest(const verb::IcVMFileLevelRestore& verb, MountRequest& requ
 }
 
 static Rc tell(CommObject& line, std::uint8_t actionType, const MountAnswer& answer) {
-    FirstFailure failure;
     verb::IcVMFileLevelRestoreResp told;
-    std::string targets, targetStates, targetErrors, devices, types, volumes, places, states, errors;
-    failure.note(join(answer.targets, &MountTargetNews::name, targets));
-    failure.note(join(answer.targets, &MountTargetNews::status, targetStates));
-    failure.note(joinWords(answer.targets, &MountTargetNews::error, targetErrors));
-    failure.note(join(answer.devices, &MountDevice::name, devices));
-    failure.note(join(answer.devices, &MountDevice::type, types));
-    failure.note(join(answer.volumes, &MountedVolume::name, volumes));
-    failure.note(join(answer.volumes, &MountedVolume::originalMountPoint, places));
-    failure.note(join(answer.volumes, &MountedVolume::device, devices));
-    failure.note(join(answer.volumes, &MountedVolume::type, types));
-    failure.note(join(answer.volumes, &MountedVolume::status, states));
-    failure.note(joinWords(answer.volumes, &MountedVolume::error, errors));
-    if (failure.result().failed()) return endRequest(line, failure.result());
+    std::deque<std::string> texts;
+    if (const Rc rc = writeLists(answer, told, texts); rc.failed()) return endRequest(line, rc);
     told.actionType = actionType;
     told.agentRC = static_cast<std::uint16_t>(answer.rc.number());
     if (answer.rc.failed()) {
@@ -244,19 +220,7 @@ static Rc tell(CommObject& line, std::uint8_t actionType, const MountAnswer& ans
     told.platformName = answer.platform;
     told.computerName = answer.computer;
     told.errorLogLocation = answer.errorLog;
-    told.numberOfTargets = static_cast<std::uint8_t>(answer.targets.size());
-    told.targetNameList = targets;
-    told.targetStatusList = targetStates;
-    told.targetErrorList = targetErrors;
-    told.numberOfDevices = static_cast<std::uint8_t>(answer.devices.size());
-    told.deviceNameList = devices;
-    told.deviceTypeList = types;
-    told.numberOfVolumes = static_cast<std::uint8_t>(answer.volumes.size());
     told.mountPathPrefix = answer.prefix;
-    told.mountNameList = volumes;
-    told.origMountPointList = places;
-    told.mountStatusList = states;
-    told.mountErrorList = errors;
     told.exportRC = answer.exportRC;
     if (answer.exportRC == 0) told.exportParameter = answer.exportParameter;
     told.vmAuthStatus = answer.authStatus;

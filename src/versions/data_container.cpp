@@ -27,6 +27,10 @@ std::u16string CDataContainer::versionName() const {
     return getDcId() + u" " + getProperty(LmProperty::LM_BACKUP_DATE);
 }
 
+dsDate CDataContainer::date() const {
+    return parseBackupDateString(getProperty(LmProperty::LM_BACKUP_DATE));
+}
+
 std::uint64_t numberIn(const std::u16string& property) {
     const std::string digits = toUtf8(property);
     std::uint64_t number = 0;

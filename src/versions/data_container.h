@@ -66,6 +66,8 @@ public:
     int number() const;  // 2 of "FSSNAPDC_2"; 0 without one
     // "FSSNAPDC_2 20261223185500": ids are used again, these are not.
     std::u16string versionName() const;
+    dsDate date() const;  // zero without one
+    bool isExpired() const { return has(LmProperty::LM_EXPIRE_MARK, u"EXPIRE"); }
     bool isInUse() const { return getProperty(LmProperty::LM_DC_STATE) == u"2"; }
 
     // Empty: it has none.

@@ -15,10 +15,6 @@ namespace {
 
 using enum LmProperty;
 
-bool isExpired(const CDataContainer& container) {
-    return container.has(LM_EXPIRE_MARK, u"EXPIRE");
-}
-
 bool isLost(const std::vector<KeptSnapshots>& snapshots, const CDataContainer& container) {
     const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
     const auto found = std::ranges::find(snapshots, set, &KeptSnapshots::setId);
@@ -38,16 +34,12 @@ std::array<std::u16string_view, 4> filesOf(const CDataContainer& container) {
             isOfCluster ? std::u16string_view() : container.getProperty(LM_COMPUTER_NAME)};
 }
 
-dsDate dateOf(const CDataContainer& container) {
-    return parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
-}
-
 // The newest first, which is the last one in the repository, whatever the clock said.
 std::vector<const CDataContainer*> versionsLike(const std::vector<CDataContainer>& containers,
                                                 const CDataContainer& likeThis) {
     std::vector<const CDataContainer*> versions;
     for (const CDataContainer& container : containers)
-        if (filesOf(container) == filesOf(likeThis) && container.isInUse() && !isExpired(container))
+        if (filesOf(container) == filesOf(likeThis) && container.isInUse() && !container.isExpired())
             versions.push_back(&container);
     std::ranges::reverse(versions);
     return versions;
@@ -56,12 +48,12 @@ std::vector<const CDataContainer*> versionsLike(const std::vector<CDataContainer
 // Some copies never end.
 bool isWaitedFor(const CDataContainer& container, dsDate today) {
     constexpr std::int32_t days = 7;
-    return container.has(LM_COPY_STATE, copyStillMade) && dateDiffDays(today, dateOf(container)) < days;
+    return container.has(LM_COPY_STATE, copyStillMade) && dateDiffDays(today, container.date()) < days;
 }
 
 // Somebody looks at it, its filer decides, or nobody can tell how old it is.
 bool staysAnyway(const CDataContainer& container) {
-    return dateOf(container).isZero() || !container.getProperty(LM_EXPOSED_NAME).empty() ||
+    return container.date().isZero() || !container.getProperty(LM_EXPOSED_NAME).empty() ||
            isOnFiler(container);
 }
 
@@ -88,7 +80,7 @@ LocalPlan planReconcile(const LocalState& state) {
         if (isAway(*state.snapshots, set)) continue;
         const AtServer server = atServer(state, container);
         if (container.isInUse() &&
-            (isExpired(container) || isLost(*state.snapshots, container) || server == AtServer::deleted)) {
+            (container.isExpired() || isLost(*state.snapshots, container) || server == AtServer::deleted)) {
             plan.containers.push_back(container.getDcId());
             released.insert(set);
             continue;
@@ -112,7 +104,7 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
     const std::vector<const CDataContainer*> versions = versionsLike(containers, likeThis);
     PassedTime passed(today);
     std::vector<std::int64_t> days;
-    for (const CDataContainer* const version : versions) days.push_back(passed.daysSince(dateOf(*version)));
+    for (const CDataContainer* const version : versions) days.push_back(passed.daysSince(version->date()));
     std::vector<std::u16string> expired;
     std::size_t others = 0;  // that go in place of older ones
     for (std::size_t place = versions.size(); place-- > 1;) {
@@ -164,7 +156,7 @@ void chooseActive(std::vector<CDataContainer>& containers) {
     std::map<std::array<std::u16string_view, 4>, Versions> folders;
     for (CDataContainer& container : containers) {
         container.setProperty(LM_ACTIVE_SNAPSHOT, u"Inactive");
-        if (!container.isInUse() || isExpired(container)) continue;
+        if (!container.isInUse() || container.isExpired()) continue;
         Versions& versions = folders[filesOf(container)];
         versions = {&container, versions.count + 1};
     }

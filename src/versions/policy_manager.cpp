@@ -34,10 +34,6 @@ constexpr std::u16string_view containerPrefix = u"FSSNAPDC_";
 constexpr std::uint16_t noLimit = 0xFFFF;
 constexpr int fullBackup = 38;  // 0 stands in records that have no figures
 
-dsDate dateOf(const CDataContainer& container) {
-    return parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
-}
-
 // What tells the versions of one folder from all others.
 void identify(CDataContainer& container, const SessionObject& session, const fileSpec_t& fileSpec) {
     container.setProperty(LM_BACKUP_OBJNAME, std::u16string(fmGetRealFsName(fileSpec)));
@@ -126,7 +122,7 @@ void noteConversation(const CDataContainer& version, bool goes, Rc rc) {
     const std::u16string &fileSpace = version.getProperty(LM_BACKUP_OBJNAME),
                          folder = u"\\LOCAL_VERSIONS\\" + version.getProperty(LM_COMPUTER_NAME),
                          name = u'\\' + version.versionName();
-    const std::string date = dateToString(dateOf(version));
+    const std::string date = dateToString(version.date());
     const std::size_t blank = std::min(date.find(' '), date.size());
     if (goes && rc.ok() && object != 0)
         (void)errorLogWrite(nlMsgTextW(9166, "LOCAL", date.substr(0, blank),
@@ -138,10 +134,10 @@ void noteConversation(const CDataContainer& version, bool goes, Rc rc) {
 
 // The server does not know it, or still knows one that has gone.
 bool isToBeTold(const ServerVersions& server, const CDataContainer& version) {
-    return version.isInUse() && (version.has(LM_EXPIRE_MARK, u"EXPIRE")
-                                     ? server.mayHaveObject(version)
-                                     : server.isUntold(version) || (version.has(LM_COPY_STATE, copyMade) &&
-                                                                    server.mayHaveObject(version)));
+    return version.isInUse() &&
+           (version.isExpired() ? server.mayHaveObject(version)
+                                : server.isUntold(version) || (version.has(LM_COPY_STATE, copyMade) &&
+                                                               server.mayHaveObject(version)));
 }
 
 }  // namespace
@@ -275,7 +271,7 @@ Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
     ObjectNumbers told;
     for (const CDataContainer& version : versions) {
         if (!isToBeTold(server, version)) continue;
-        const bool goes = version.has(LM_EXPIRE_MARK, u"EXPIRE");
+        const bool goes = version.isExpired();
         std::uint64_t object = 0;
         const Rc one = goes                       ? server.deleteServerObj(version)
                        : server.isUntold(version) ? server.sbrmRegister(version, object)
@@ -303,7 +299,7 @@ Rc CLocalPolicyManager::noteObjects(const ServerVersions& server, ObjectNumbers&
                               object.mapped() == 0 ? u"" : formatText(u"%llu", object.mapped()));
     }
     std::erase_if(repository.containers, [](const CDataContainer& container) {
-        return container.has(LM_EXPIRE_MARK, u"EXPIRE") && container.getProperty(LM_SNAPSHOTSET_ID).empty() &&
+        return container.isExpired() && container.getProperty(LM_SNAPSHOTSET_ID).empty() &&
                container.getProperty(LM_SERVER_OBJECT).empty();
     });
     return commit(repository);
@@ -365,7 +361,7 @@ Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest destinat
     const CDataContainer* const inTheWay =
         versionInTheWay(versions, localPolicyFor(session, fileSpec), wanted, dateGetCurrent());
     if (!inTheWay) return {};
-    nlPrintf(2719, typedPathOf(versionFolder(wanted)), dateToString(dateOf(*inTheWay)));
+    nlPrintf(2719, typedPathOf(versionFolder(wanted)), dateToString(inTheWay->date()));
     return rc::refused;
 }
 
@@ -491,9 +487,8 @@ Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
     std::vector<KeptSnapshots> snapshots;
     if (std::ranges::any_of(found, isStillMade) && snapshots_.querySnapshots(snapshots).ok())
         (void)noteCopies(found, snapshots);
-    std::erase_if(found, [](const CDataContainer& container) {
-        return !container.isInUse() || container.has(LM_EXPIRE_MARK, u"EXPIRE");
-    });
+    std::erase_if(
+        found, [](const CDataContainer& container) { return !container.isInUse() || container.isExpired(); });
     return rc;
 }
 

@@ -37,7 +37,7 @@ attrib_t attributesOf(SessionObject& session, const CDataContainer& version) {
     attrib_t attrib;
     pbBindDefaultMC(*session.policy->rules(), attrib, OperationKind::incremental);
     vssGroupInitializeAttribs(
-        attrib, {.backupTime = parseBackupDateString(version.getProperty(LM_BACKUP_DATE)),
+        attrib, {.backupTime = version.date(),
                  .dest = BackupDest::local,
                  .state = version.has(LM_COPY_STATE, copyStillMade) ? VssGroupInformation::open
                                                                     : VssGroupInformation::updated});

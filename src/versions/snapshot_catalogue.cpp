@@ -27,7 +27,7 @@ public:
                                                        toUtf8(withoutSet));
     }
     Rc registerSnapshots(const std::u16string& setId, bool& stillMade) override {
-        const std::optional<SetRecord> record = find(setId);
+        const std::optional<SetRecord> record = keptSet(toUtf8(setId));
         if (!record) return rc::notFound;
         stillMade = SnapshotSet::stateOf(*record) == State::stillMade;
         return TransWin32Err(SnapshotSet::keepAs(*record, localVersion));
@@ -37,7 +37,7 @@ public:
         return record ? TransWin32Err(SnapshotSet::keepAs(*record, localVersion)) : rc::notFound;
     }
     Rc deleteSnapshots(const std::u16string& setId) override {
-        const std::optional<SetRecord> record = find(setId);
+        const std::optional<SetRecord> record = keptSet(toUtf8(setId));
         return record ? TransWin32Err(SnapshotSet::remove(*record)) : rc::success;
     }
 
@@ -54,11 +54,6 @@ private:
                 .inUse = inUse,
                 .stillMade = state == State::stillMade,
                 .gone = state == State::gone};
-    }
-    static std::optional<SetRecord> find(const std::u16string& setId) {
-        for (SetRecord& record : SnapshotSet::kept())
-            if (toUtf16(record.id) == setId) return std::move(record);
-        return std::nullopt;
     }
 };
 

@@ -14,15 +14,12 @@
 #include "system/paths/unc_names.h"
 
 namespace zar {
-namespace {
 
 std::optional<SetRecord> keptSet(std::string_view id) {
     for (SetRecord& record : SnapshotSet::kept())
         if (record.id == id) return std::move(record);
     return std::nullopt;
 }
-
-}  // namespace
 
 std::optional<SetRecord> importSet(std::string_view id) {
     if (std::optional<SetRecord> known = keptSet(id)) return known;

@@ -44,7 +44,9 @@ private:
 
 // What a version consists of.
 std::optional<SetRecord> snapshotsOf(const CDataContainer& version);
-// A kept set of snapshots, also one that only its disk knows: this machine has it from now on.
+// A kept set of snapshots.
+std::optional<SetRecord> keptSet(std::string_view id);
+// The same, also one that only its disk knows: this machine has it from now on.
 std::optional<SetRecord> importSet(std::string_view id);
 
 }  // namespace zar

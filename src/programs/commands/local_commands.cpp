@@ -46,7 +46,7 @@ namespace zar {
 namespace {
 
 std::string takenAt(const CDataContainer& version) {
-    return dateToString(parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE)));
+    return dateToString(version.date());
 }
 
 std::u16string withoutSlash(std::u16string path) {
@@ -237,7 +237,7 @@ Rc queryLocal(Client&, Console& console, const CommandLine& line) {
     const std::u16string wanted = named.empty() ? u"" : named + u'\\';
     std::erase_if(versions, [&](const CDataContainer& version) {
         const std::u16string folder = versionFolder(version) + u'\\';
-        const dsDate taken = parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE));
+        const dsDate taken = version.date();
         return (!wanted.empty() && !wanted.starts_with(folder) && !folder.starts_with(wanted)) ||
                (line.options.pitDate && taken > *line.options.pitDate);
     });
