@@ -15,6 +15,23 @@ bool find(HMODULE library, const char* name, Function*& slot) {
     return slot;
 }
 
+using VisitItem = std::function<bool(DWORD kind, const std::u16string& name)>;
+
+template <class Function>
+DWORD forEachIn(HANDLE list, Function* next, const VisitItem& visit) {
+    for (DWORD index = 0;; ++index) {
+        DWORD kind = 0;
+        std::u16string name;
+        const DWORD error = readClusterText(
+            [&](WCHAR* buffer, DWORD* length) {
+                return callCluster(next, list, index, &kind, buffer, length);
+            },
+            name);
+        if (error) return error == ERROR_NO_MORE_ITEMS ? ERROR_SUCCESS : error;
+        if (!visit(kind, name)) return ERROR_SUCCESS;
+    }
+}
+
 std::u16string textOf(const std::vector<BYTE>& bytes) {
     std::u16string text(bytes.size() / 2, u'\0');
     std::copy_n(bytes.begin(), text.size() * 2, reinterpret_cast<BYTE*>(text.data()));
@@ -73,17 +90,7 @@ DWORD forEachInCluster(const OpenedCluster& cluster, DWORD kinds,
     if (asked) *asked = "ClusterOpenEnum()";
     if (const DWORD error = list.open(functions.ClusterOpenEnum, cluster.get(), kinds)) return error;
     if (asked) *asked = "ClusterEnum()";
-    for (DWORD index = 0;; ++index) {
-        DWORD kind = 0;
-        std::u16string name;
-        const DWORD error = readClusterText(
-            [&](WCHAR* buffer, DWORD* length) {
-                return callCluster(functions.ClusterEnum, list.get(), index, &kind, buffer, length);
-            },
-            name);
-        if (error) return error == ERROR_NO_MORE_ITEMS ? ERROR_SUCCESS : error;
-        if (!visit(kind, name)) return ERROR_SUCCESS;
-    }
+    return forEachIn(list.get(), functions.ClusterEnum, visit);
 }
 
 DWORD resourcesOfGroup(const OpenedGroup& group, std::vector<std::u16string>& names) {
@@ -93,19 +100,10 @@ DWORD resourcesOfGroup(const OpenedGroup& group, std::vector<std::u16string>& na
     if (const DWORD error =
             list.open(functions.ClusterGroupOpenEnum, group.get(), DWORD{clusterItem::contained}))
         return error;
-    const DWORD count = callCluster(functions.ClusterGroupGetEnumCount, list.get());
-    for (DWORD index = 0; count != clusterFunctionMissing && index < count; ++index) {
-        DWORD kind = 0;
-        std::u16string name;
-        const DWORD error = readClusterText(
-            [&](WCHAR* buffer, DWORD* length) {
-                return callCluster(functions.ClusterGroupEnum, list.get(), index, &kind, buffer, length);
-            },
-            name);
-        if (error) return error == ERROR_NO_MORE_ITEMS ? ERROR_SUCCESS : error;
-        names.push_back(std::move(name));
-    }
-    return ERROR_SUCCESS;
+    return forEachIn(list.get(), functions.ClusterGroupEnum, [&](DWORD, const std::u16string& name) {
+        names.push_back(name);
+        return true;
+    });
 }
 
 DWORD askResource(const OpenedResource& resource, DWORD code, std::vector<BYTE>& answer) {

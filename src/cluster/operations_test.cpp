@@ -8,7 +8,6 @@
 #include "base/codes.h"
 #include "base/threads/threads.h"
 #include "cluster/database.h"
-#include "cluster/disk_rescan.h"
 #include "cluster/groups.h"
 #include "cluster/maintenance.h"
 #include "cluster/nodes.h"

@@ -9,12 +9,12 @@
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
 #include "cluster/codes.h"
-#include "cluster/disk_rescan.h"
 #include "cluster/unwatched_disks.h"
 #include "cluster/waiting.h"
 #include "disks/codes.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
+#include "platform/volumes/disks/disk_table.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"
@@ -179,6 +179,40 @@ Rc psPrepareDiskForSnapRestore(const std::vector<std::u16string>& serialNumbers,
     const Rc rc = unwatched.take(disks);
     if (rc.ok()) unwatched.keep();
     return rc;
+}
+
+Rc RescanDisks(const dmDiskList& disks, bool clusterDisksOnly) {
+    if (disks.empty()) return fails("RescanDisks()", u"Bad input parameters.", rc::disksNotRescanned);
+    FirstFailure failure;
+    int queried = 0, scanned = 0;
+    const auto note = [&](std::u16string_view what, DWORD error) {
+        failure.note(failedStep(TR_CLUSTER, "RescanDisks()",
+                                formatText(u"Error in %s, dwError=%d", what, error), rc::disksNotRescanned));
+    };
+    dmDiskList present;
+    if (const Rc rc = PsDiskMapper().dmGetDisksInSystem(present); rc.failed())
+        return fails("RescanDisks()", u"The disks can't be listed.", rc::disksNotRescanned);
+    for (const dmDiskInfo& one : present) {
+        DiskLayout layout;
+        ++queried;
+        if (const DWORD error = theDisks().layout(one.diskNumber, layout)) {
+            note(u"DeviceIoControl()", error);
+            continue;
+        }
+        const bool wanted =
+            layout.style == PartitionStyle::mbr && std::ranges::any_of(disks, [&](const dmDiskInfo& disk) {
+                return disk.signature == layout.signature &&
+                       (!clusterDisksOnly || !disk.clusterResource.empty());
+            });
+        if (!wanted) continue;
+        if (const DWORD unread = theDisks().readPartitions(one.diskNumber)) {
+            note(u"reading the partitions", unread);
+        } else {
+            ++scanned;
+        }
+    }
+    ZAR_TRACE(TR_CLUSTER, "RescanDisks(): %d disks, %d scanned\n", queried, scanned);
+    return failure.result();
 }
 
 Rc psConfigDisksAfterSnapRestore(const dmDiskList& disks) {

@@ -39,6 +39,9 @@ void psResetVolOnFail(std::u16string_view volume, std::uint32_t owner, FileHandl
 // The disks that a snapshot is of, by their serial numbers.
 Rc psPrepareDiskForSnapRestore(const std::vector<std::u16string>& serialNumbers, dmDiskList& disks);
 Rc psConfigDisksAfterSnapRestore(const dmDiskList& disks);
+// The system still knows their old partitions: it reads them anew, as far as the disks are known by an MBR
+// signature. rc::disksNotRescanned when that fails for one; the others are still done.
+Rc RescanDisks(const dmDiskList& disks, bool clusterDisksOnly);
 void psResetDisksOnFail(const dmDiskList& disks);
 
 Rc getOKVProviderType(std::u16string_view volume, std::uint32_t& owner);

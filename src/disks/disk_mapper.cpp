@@ -53,6 +53,17 @@ void classify(dmVolConfig& volume, const VolumeOnDisks& found, std::uint32_t str
     if (volume.fileSystemType == fat) volume.mappable = false;
 }
 
+DWORD describe(std::uint32_t number, dmDiskInfo& disk) {
+    if (const DWORD error = theDisks().sectorSize(number, disk.bytesPerSector)) return error;
+    const ScsiIdentity identity = GetSerialAndLun(number);
+    disk.serialNumber = toUtf16(identity.serial);
+    disk.lun = identity.lun;
+    disk.storageKind = identity.storageKind;
+    disk.diskNumber = number;
+    disk.diskName = u"Harddisk" + toUtf16(std::to_string(number));
+    return ERROR_SUCCESS;
+}
+
 }  // namespace
 
 Rc diskRcOf(std::uint32_t win32) {
@@ -112,18 +123,11 @@ Rc PsDiskMapper::resolve(std::u16string& path, std::u16string& mountPoint) {
     return GetDriveTypeW(root) == DRIVE_REMOTE ? rc::diskNotLocal : Rc();
 }
 
-Rc PsDiskMapper::describeDisks(const VolumeOnDisks& volume, dmDiskList& disks) const {
+Rc PsDiskMapper::describeDisks(const VolumeOnDisks& volume, dmDiskList& disks) {
     for (const DiskExtent& extent : volume.extents) {
         if (std::ranges::find(disks, extent.disk, &dmDiskInfo::diskNumber) != disks.end()) continue;
         dmDiskInfo disk;
-        disk.diskNumber = extent.disk;
-        disk.diskName = u"Harddisk" + toUtf16(std::to_string(extent.disk));
-        if (const DWORD error = theDisks().sectorSize(extent.disk, disk.bytesPerSector))
-            return diskRcOf(error);
-        const ScsiIdentity identity = GetSerialAndLun(extent.disk);
-        disk.serialNumber = toUtf16(identity.serial);
-        disk.lun = identity.lun;
-        disk.storageKind = identity.storageKind;
+        if (const DWORD error = describe(extent.disk, disk)) return diskRcOf(error);
         disks.push_back(std::move(disk));
     }
     return {};
@@ -183,17 +187,11 @@ Rc PsDiskMapper::dmGetDisksInSystem(dmDiskList& disks) {
     bool gap = false;
     for (std::uint32_t number = 0; !gap || number < mostAfterAGap; ++number) {
         dmDiskInfo disk;
-        if (const DWORD error = theDisks().sectorSize(number, disk.bytesPerSector)) {
+        if (const DWORD error = describe(number, disk)) {
             if (number == 0) return diskRcOf(error);
             gap = true;
             continue;
         }
-        const ScsiIdentity identity = GetSerialAndLun(number);
-        disk.serialNumber = toUtf16(identity.serial);
-        disk.lun = identity.lun;
-        disk.storageKind = identity.storageKind;
-        disk.diskNumber = number;
-        disk.diskName = u"Harddisk" + toUtf16(std::to_string(number));
         DiskLayout layout;
         if (theDisks().layout(number, layout) == 0) {
             disk.partitionStyle = layout.style;

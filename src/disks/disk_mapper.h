@@ -116,15 +116,14 @@ public:
     // What stands behind a network drive or share; `volume.fileSystemType` is 45 then.
     Rc dmMapNasVolume(dmVolConfig& volume);
 
-    // The last failure that is for people, with its text.
-    Rc dmGetLastError() const { return lastError_; }
+    // Of the last failure that is for people.
     const std::u16string& errorText() const { return errorText_; }
 
 private:
     Rc record(Rc why, std::u16string text);
     Rc collect();
     Rc resolve(std::u16string& path, std::u16string& mountPoint);
-    Rc describeDisks(const VolumeOnDisks& volume, dmDiskList& disks) const;
+    static Rc describeDisks(const VolumeOnDisks& volume, dmDiskList& disks);
     Rc checkMappable();
     Rc mapFile(std::uint32_t extent, dmExtMap& map);
 
