@@ -13,14 +13,6 @@ namespace {
 constexpr char16_t keyPath[] = u"SOFTWARE\\Velmar\\Guid";
 constexpr char16_t valueName[] = u"Velmarguid";
 
-class Key {
-public:
-    ~Key() {
-        if (key) RegCloseKey(key);
-    }
-    HKEY key = nullptr;
-};
-
 }  // namespace
 
 MachineGuid utGuidCreate() {
@@ -37,14 +29,13 @@ MachineGuid utGuidCreate() {
 }
 
 Rc utGuidRead(MachineGuid& guid) {
-    Key opened;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, keyPath, opened.key, error))
-        return error == ERROR_FILE_NOT_FOUND ? rc::guidMissing : rc::guidUnreadable;
+    const RegKey key(HKEY_LOCAL_MACHINE, keyPath);
+    DWORD error = key.error();
+    if (!key.get()) return error == ERROR_FILE_NOT_FOUND ? rc::guidMissing : rc::guidUnreadable;
 
     MachineGuid stored{};
     DWORD type = 0, size = stored.size();
-    if (!getRegValue(opened.key, valueName, stored.data(), type, size, error))
+    if (!getRegValue(key.get(), valueName, stored.data(), type, size, error))
         return error == ERROR_FILE_NOT_FOUND ? rc::guidMissing : rc::guidUnreadable;
     if (size != stored.size()) return rc::guidUnreadable;
     guid = stored;
@@ -52,10 +43,9 @@ Rc utGuidRead(MachineGuid& guid) {
 }
 
 Rc utGuidWrite(const MachineGuid& guid) {
-    Key opened;
+    const RegKey key(HKEY_LOCAL_MACHINE, keyPath, KEY_ALL_ACCESS, RegKey::Missing::isMade);
     DWORD error = 0;
-    if (!RegCreatePathEx(HKEY_LOCAL_MACHINE, keyPath, opened.key, error) ||
-        !setRegValue(opened.key, valueName, guid.data(), REG_BINARY, guid.size(), error))
+    if (!key.get() || !setRegValue(key.get(), valueName, guid.data(), REG_BINARY, guid.size(), error))
         return rc::guidNotWritten;
     return rc::success;
 }

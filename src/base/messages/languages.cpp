@@ -82,13 +82,9 @@ std::u16string psGetRepositoryName(bool snapshotSet, std::u16string_view install
 
 std::vector<InstalledLanguage> psGetRegistryLanguage() {
     std::vector<InstalledLanguage> installed;
-    HKEY key;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, ZAR_PRODUCT_KEY u"\\BackupClient\\Languages", key, error))
-        return installed;
+    const RegKey key(HKEY_LOCAL_MACHINE, ZAR_PRODUCT_KEY u"\\BackupClient\\Languages");
     std::vector<RegValueNode> values;
-    RegLoadValueNode(key, values);
-    RegCloseKey(key);
+    if (key.get()) RegLoadValueNode(key.get(), values);
     for (const RegValueNode& value : values) {
         const std::string text = toUtf8(value.text());
         std::uint32_t identifier = 0;

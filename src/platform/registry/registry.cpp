@@ -289,14 +289,6 @@ std::u16string_view viewOf(const WCHAR* text) {
 
 }  // namespace
 
-bool registryHas(HKEY root, std::u16string_view path) {
-    HKEY key = nullptr;
-    DWORD error = 0;
-    const bool isThere = RegOpenPathEx(root, path, key, error);
-    if (isThere) RegCloseKey(key);
-    return isThere;
-}
-
 std::optional<std::u16string> registryText(HKEY root, std::u16string_view path, std::u16string_view name) {
     RegValueNode node;
     const bool found = RegGetSingleValue(root, std::u16string(path) + u"\\" + std::u16string(name), node);

@@ -72,7 +72,30 @@ LONG RegCloseKey(HKEY key);
 
 namespace zar {
 
-bool registryHas(HKEY root, std::u16string_view path);  // a key
+// A key that is open while this stands. Null where there is none, and then `error` says why.
+class RegKey {
+public:
+    enum class Missing { stays, isMade };
+    RegKey(HKEY root, std::u16string_view path, DWORD access = KEY_READ, Missing missing = Missing::stays) {
+        const auto open = missing == Missing::isMade ? RegCreatePathEx : RegOpenPathEx;
+        if (!open(root, path, key_, error_, access)) key_ = nullptr;
+    }
+    ~RegKey() {
+        if (key_) RegCloseKey(key_);
+    }
+    RegKey(const RegKey&) = delete;
+    RegKey& operator=(const RegKey&) = delete;
+
+    HKEY get() const { return key_; }
+    DWORD error() const { return error_; }
+
+private:
+    HKEY key_ = nullptr;
+    DWORD error_ = 0;
+};
+inline bool registryHas(HKEY root, std::u16string_view path) {
+    return RegKey(root, path).get();
+}
 
 // The text of a value, nothing when it is missing or no text.
 std::optional<std::u16string> registryText(HKEY root, std::u16string_view path, std::u16string_view name);

@@ -6,29 +6,9 @@
 
 namespace {
 
+using zar::RegKey;
+
 constexpr std::u16string_view namedKeys = u"CurrentControlSet\\Control\\BackupRestore\\KeysNotToRestore";
-
-class OpenKey {
-public:
-    OpenKey(HKEY root, std::u16string_view path, bool make = false) {
-        open_ = make ? RegCreatePathEx(root, path, key_, error_)
-                     : RegOpenPathEx(root, path, key_, error_, KEY_ALL_ACCESS);
-    }
-    ~OpenKey() {
-        if (open_) RegCloseKey(key_);
-    }
-    OpenKey(const OpenKey&) = delete;
-    OpenKey& operator=(const OpenKey&) = delete;
-
-    bool open() const { return open_; }
-    DWORD error() const { return open_ ? 0 : error_; }
-    HKEY get() const { return key_; }
-
-private:
-    HKEY key_ = nullptr;
-    DWORD error_ = 0;
-    BOOL open_ = FALSE;
-};
 
 DWORD put(HKEY key, const RegValueNode& value) {
     DWORD error = 0;
@@ -40,17 +20,17 @@ DWORD copyValue(HKEY live, HKEY restored, std::u16string_view path) {
     const std::size_t slash = std::min(path.rfind(u'\\'), path.size());
     RegValueNode value;
     if (!RegGetSingleValue(live, path, value)) return GetLastError();
-    const OpenKey to(restored, path.substr(0, slash), true);
-    return to.open() ? put(to.get(), value) : to.error();
+    const RegKey to(restored, path.substr(0, slash), KEY_ALL_ACCESS, RegKey::Missing::isMade);
+    return to.get() ? put(to.get(), value) : to.error();
 }
 
 // Keys that are there stay as they are when only new ones are wanted.
 DWORD copyKey(HKEY live, HKEY restored, std::u16string_view path, bool onlyNew) {
-    const OpenKey from(live, path);
-    if (!from.open()) return from.error();
-    const bool isThere = OpenKey(restored, path).open();
-    const OpenKey to(restored, path, true);
-    if (!to.open()) return to.error();
+    const RegKey from(live, path, KEY_ALL_ACCESS);
+    if (!from.get()) return from.error();
+    const bool isThere = zar::registryHas(restored, path);
+    const RegKey to(restored, path, KEY_ALL_ACCESS, RegKey::Missing::isMade);
+    if (!to.get()) return to.error();
     std::vector<RegValueNode> values;
     std::vector<std::u16string> names;
     if (!RegLoadValueNode(from.get(), values) || !RegLoadKeyNode(from.get(), names)) return GetLastError();
@@ -63,7 +43,7 @@ DWORD copyKey(HKEY live, HKEY restored, std::u16string_view path, bool onlyNew) 
 }
 
 DWORD copyBranch(HKEY live, HKEY restored, std::u16string_view path, RegCopyBranch how) {
-    const bool hasSource = OpenKey(live, path).open();
+    const bool hasSource = zar::registryHas(live, path);
     DWORD error = 0;
     const bool deletes =
         how == RegCopyBranch::deleteAndCopyNoSource || (how == RegCopyBranch::deleteAndCopy && hasSource);
@@ -74,10 +54,10 @@ DWORD copyBranch(HKEY live, HKEY restored, std::u16string_view path, RegCopyBran
 }  // namespace
 
 BOOL RegBuildMergeList(HKEY live, std::vector<RegMergeEntry>& list, DWORD& error) {
-    const OpenKey key(live, namedKeys);
+    const RegKey key(live, namedKeys, KEY_ALL_ACCESS);
     error = key.error();
     if (error == ERROR_FILE_NOT_FOUND) error = 0;
-    if (!key.open()) return error == 0;
+    if (!key.get()) return error == 0;
     std::vector<RegValueNode> values;
     if (!RegLoadValueNode(key.get(), values)) {
         error = GetLastError();

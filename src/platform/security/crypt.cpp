@@ -89,15 +89,15 @@ BOOL CryptAcquireContextW(HCRYPTPROV* context, const WCHAR* keySet, const WCHAR*
     if (type != PROV_RSA_FULL) return zar::failWith(ERROR_INVALID_PARAMETER);
     if (!(flags & CRYPT_VERIFYCONTEXT)) {
         const std::u16string path = std::u16string(zar::keySets) + u"\\" + (keySet ? keySet : u"default");
-        HKEY key = nullptr;
         DWORD error = 0;
         if (flags & CRYPT_DELETEKEYSET)
             return deleteRegKey(HKEY_LOCAL_MACHINE, path, error) || zar::failWith(NTE_BAD_KEYSET);
         const bool isNew = flags & CRYPT_NEWKEYSET;
         if (zar::registryHas(HKEY_LOCAL_MACHINE, path) == isNew)
             return zar::failWith(isNew ? NTE_EXISTS : NTE_BAD_KEYSET);
-        if (isNew && !RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error)) return FALSE;
-        if (key) CloseHandle(key);
+        using zar::RegKey;
+        if (isNew && !RegKey(HKEY_LOCAL_MACHINE, path, KEY_ALL_ACCESS, RegKey::Missing::isMade).get())
+            return FALSE;
     }
     return zar::give<zar::Context>(context);
 }

@@ -40,18 +40,17 @@ void addReservedNames(Statements& statements) {
 Rc addFilesNotToBackup(Statements& statements) {
     constexpr std::u16string_view path =
         u"SYSTEM\\CurrentControlSet\\Control\\BackupRestore\\FilesNotToBackup";
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, path, key, error)) {
+    const RegKey key(HKEY_LOCAL_MACHINE, path);
+    DWORD error = key.error();
+    if (!key.get()) {
         ZAR_TRACE(TR_INCLEXCL, "psGetSystemExcludeList: no FilesNotToBackup, rc = %u\n", error);
         if (error == ERROR_FILE_NOT_FOUND) return {};
         nlPrintf(1009, formatText(u"FilesNotToBackup: RegOpenKeyEx = %u", error));
         return rc::invalidParameter;
     }
     std::vector<RegValueNode> values;
-    const bool loaded = RegLoadValueNode(key, values);
+    const bool loaded = RegLoadValueNode(key.get(), values);
     error = loaded ? ERROR_SUCCESS : GetLastError();
-    RegCloseKey(key);
     if (!loaded) nlPrintf(1009, formatText(u"HKEY_LOCAL_MACHINE\\%s. RC = %u", path, error));
     for (const RegValueNode& value : values) {
         if (value.type != REG_MULTI_SZ) {

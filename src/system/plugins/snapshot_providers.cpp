@@ -57,16 +57,14 @@ Rc psQuerySnapshotProviderForFeature(SnapshotFeature feature, SnapshotProvider w
 }
 
 Rc psSnapshotFeatureRegister(Registration action, SnapshotFeature feature) {
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegCreatePathEx(HKEY_LOCAL_MACHINE, snapshotKey, key, error))
-        return reportRegistry("opening", error);
+    const RegKey key(HKEY_LOCAL_MACHINE, snapshotKey, KEY_ALL_ACCESS, RegKey::Missing::isMade);
+    DWORD error = key.error();
+    if (!key.get()) return reportRegistry("opening", error);
     const std::u16string driver(legacyDriver);
     const auto size = static_cast<DWORD>((driver.size() + 1) * sizeof(char16_t));
     const bool done = action == Registration::record
-                          ? setRegValue(key, valueOf(feature), driver.c_str(), REG_SZ, size, error)
-                          : deleteRegValue(key, valueOf(feature), error);
-    RegCloseKey(key);
+                          ? setRegValue(key.get(), valueOf(feature), driver.c_str(), REG_SZ, size, error)
+                          : deleteRegValue(key.get(), valueOf(feature), error);
     return done ? Rc() : reportRegistry("a change", error);
 }
 

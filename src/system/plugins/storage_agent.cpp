@@ -89,13 +89,10 @@ Rc DecryptQCMAPass(std::u16string_view stored, const Secret& keyText, Secret& pa
 
 Rc psGetOKVPellucidInfo(StorageAgent& agent) {
     agent = {};
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, providerKey, key, error)) {
-        ZAR_TRACE(TR_GENERAL, "psGetOKVPellucidInfo: no provider is configured, error %u\n", error);
+    if (const RegKey key(HKEY_LOCAL_MACHINE, providerKey); !key.get()) {
+        ZAR_TRACE(TR_GENERAL, "psGetOKVPellucidInfo: no provider is configured, error %u\n", key.error());
         return rc::refused;
     }
-    RegCloseKey(key);
     agent.cimomHost = textOf(u"cimomHost");
     agent.cimomPort = numberOf(u"cimomPort");
     agent.cimomUsername = textOf(u"username");

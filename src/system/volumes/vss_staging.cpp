@@ -25,13 +25,10 @@ std::u16string formerPath() {
 }
 
 bool remember(const std::u16string& path) {
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, clientKey, key, error, KEY_READ | KEY_WRITE)) return false;
+    const RegKey key(HKEY_LOCAL_MACHINE, clientKey, KEY_READ | KEY_WRITE);
     const auto size = static_cast<DWORD>((path.size() + 1) * sizeof(WCHAR));
-    const bool written = setRegValue(key, rememberedValue, path.c_str(), REG_SZ, size, error);
-    RegCloseKey(key);
-    return written;
+    DWORD error = 0;
+    return key.get() && setRegValue(key.get(), rememberedValue, path.c_str(), REG_SZ, size, error);
 }
 
 }  // namespace
