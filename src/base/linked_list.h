@@ -8,46 +8,31 @@
 // One thread at a time; QzfgLinkedList (base/threads/locked_list.h) has a lock of its own.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
 #include <memory_resource>
+#include <ranges>
 #include <utility>
+#include <vector>
 
 namespace zar {
 
 // Sorts a chain of records that are linked by their member `next`. `compare`
-// answers negative, 0 or positive like StrCmp; equal records keep their order.
-// Nothing but the records is needed, and a chain in order costs one pass.
+// answers negative, 0 or positive like StrCmp; equal records keep their order,
+// and a chain in order costs one pass.
 template <class Record, class Compare>
 Record* dsSortChain(Record* first, Compare&& compare) {
-    constexpr int levels = 64;
-    Record* sorted[levels] = {};  // sorted[i]: a chain made of 2^i runs
-    const auto merge = [&](Record* a, Record* b) {
-        Record* merged = nullptr;
-        Record** last = &merged;
-        while (a && b) {
-            Record*& smaller = compare(*a, *b) <= 0 ? a : b;
-            *last = smaller;
-            last = &smaller->next;
-            smaller = smaller->next;
-        }
-        *last = a ? a : b;
-        return merged;
-    };
-    while (first) {
-        Record* run = first;
-        Record* end = run;
-        while (end->next && compare(*end, *end->next) <= 0) end = end->next;
-        first = std::exchange(end->next, nullptr);
-        int level = 0;
-        for (; sorted[level]; ++level) run = merge(std::exchange(sorted[level], nullptr), run);
-        sorted[level] = run;
+    std::vector<Record*> records;
+    for (; first; first = first->next) records.push_back(first);
+    const auto isLess = [&](const Record* a, const Record* b) { return compare(*a, *b) < 0; };
+    if (!std::ranges::is_sorted(records, isLess)) std::ranges::stable_sort(records, isLess);
+    for (Record* const record : records | std::views::reverse) {
+        record->next = first;
+        first = record;
     }
-    Record* all = nullptr;
-    for (Record* chain : sorted)
-        if (chain) all = all ? merge(chain, all) : chain;
-    return all;
+    return first;
 }
 
 template <class T>

@@ -1,6 +1,8 @@
 #include "base/files/file_times.h"
 
+#include <climits>
 #include "base/text/format.h"
+#include "platform/table.h"
 
 namespace zar {
 namespace {
@@ -51,41 +53,26 @@ std::string timeToDateString(std::int64_t seconds) {
 
 std::string dsStrftime(std::string_view format, const std::tm& time, std::string_view am,
                        std::string_view pm) {
+    constexpr int none = INT_MIN;
+    const std::pair<char, int> numbers[] = {{'y', time.tm_year + 1900},
+                                            {'m', time.tm_mon + 1},
+                                            {'d', time.tm_mday},
+                                            {'H', time.tm_hour},
+                                            {'I', time.tm_hour % 12 == 0 ? 12 : time.tm_hour % 12},
+                                            {'M', time.tm_min},
+                                            {'S', time.tm_sec}};
     std::string text;
-    const auto two = [&](int value) { text += formatNarrow("%02u", static_cast<unsigned>(value) % 100); };
     for (std::size_t i = 0; i < format.size(); ++i) {
         const char conversion = format[i] == '%' && i + 1 < format.size() ? format[i + 1] : '\0';
-        switch (conversion) {
-            case 'Y':
-                text += formatNarrow("%04u", static_cast<unsigned>(time.tm_year + 1900) % 10000);
-                break;
-            case 'y':
-                two((time.tm_year + 1900) % 100);
-                break;
-            case 'm':
-                two(time.tm_mon + 1);
-                break;
-            case 'd':
-                two(time.tm_mday);
-                break;
-            case 'H':
-                two(time.tm_hour);
-                break;
-            case 'I':
-                two(time.tm_hour % 12 == 0 ? 12 : time.tm_hour % 12);
-                break;
-            case 'p':
-                text += time.tm_hour < 12 ? am : pm;
-                break;
-            case 'M':
-                two(time.tm_min);
-                break;
-            case 'S':
-                two(time.tm_sec);
-                break;
-            default:
-                text += format[i];
-                continue;
+        if (const int number = valueIn(numbers, conversion, none); number != none) {
+            text += formatNarrow("%02u", static_cast<unsigned>(number) % 100);
+        } else if (conversion == 'Y') {
+            text += formatNarrow("%04u", static_cast<unsigned>(time.tm_year + 1900) % 10000);
+        } else if (conversion == 'p') {
+            text += time.tm_hour < 12 ? am : pm;
+        } else {
+            text += format[i];
+            continue;
         }
         ++i;
     }

@@ -62,6 +62,18 @@ bool Descriptor::resize(std::uint64_t size) const {
     return !failed || failWithErrno();
 }
 
+bool lockBytes(int file, int kind, off_t from, off_t count, bool wait) {
+    struct flock range = {};
+    range.l_type = static_cast<short>(kind);
+    range.l_whence = SEEK_SET;
+    range.l_start = from;
+    range.l_len = count;
+    int failed = 0;
+    do failed = fcntl(file, wait ? F_OFD_SETLKW : F_OFD_SETLK, &range);
+    while (failed && errno == EINTR);
+    return !failed;
+}
+
 Descriptor lockOf(const std::string& path) {
     Descriptor lock(LinuxPath(path + ".lock", Folder::Links::refuse).open(O_CREAT | O_RDWR, 0600));
     while (lock.open() && flock(lock.number(), LOCK_EX) != 0)

@@ -2,6 +2,8 @@
 // answer false with the last error set.
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <span>
 #include <string>
@@ -43,6 +45,10 @@ public:
 private:
     int number_ = -1;
 };
+
+// F_RDLCK, F_WRLCK or F_UNLCK for some bytes, 0 for all behind the first. Such a lock belongs to this opening
+// of the file, and ends with it. False with errno.
+bool lockBytes(int file, int kind, off_t from, off_t count, bool wait = false);
 
 // Waits until nobody else, in this process or another, has the lock of this file, and
 // holds it as long as the descriptor is open. Files that several processes read, change

@@ -87,16 +87,9 @@ bool DiskFile::unlock(std::uint64_t from, std::uint64_t count) {
 }
 
 bool DiskFile::setLock(int kind, std::uint64_t from, std::uint64_t count, bool wait) const {
-    struct flock range = {};
-    range.l_type = static_cast<short>(kind);
-    range.l_whence = SEEK_SET;
-    range.l_start = static_cast<off_t>(from);
-    range.l_len = static_cast<off_t>(std::min<std::uint64_t>(count, INT64_MAX - from));
-    int failed = 0;
-    do failed = fcntl(file_.number(), wait ? F_OFD_SETLKW : F_OFD_SETLK, &range);
-    while (failed && errno == EINTR);
-    if (failed) return errno == EACCES ? failWith(ERROR_LOCK_VIOLATION) : failWithErrno();
-    return true;
+    const auto most = static_cast<off_t>(std::min<std::uint64_t>(count, INT64_MAX - from));
+    if (lockBytes(file_.number(), kind, static_cast<off_t>(from), most, wait)) return true;
+    return errno == EACCES ? failWith(ERROR_LOCK_VIOLATION) : failWithErrno();
 }
 
 }  // namespace zar

@@ -13,6 +13,7 @@
 #include <climits>
 
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/text/unicode.h"
 
@@ -26,19 +27,8 @@ enum Lock : off_t {
     own = 2,    // exclusive, by the holder of a mutex
 };
 
-// Open-file-description locks: they belong to this opening of the file, not to the
-// process, and vanish with it.
-bool lock(int descriptor, Lock what, short type, bool wait = false) {
-    struct flock range = {};
-    range.l_type = type;
-    range.l_whence = SEEK_SET;
-    range.l_start = what;
-    range.l_len = 1;
-    int result;
-    do {
-        result = fcntl(descriptor, wait ? F_OFD_SETLKW : F_OFD_SETLK, &range);
-    } while (result != 0 && errno == EINTR);
-    return result == 0;
+bool lock(int descriptor, Lock what, int kind, bool wait = false) {
+    return lockBytes(descriptor, kind, what, 1, wait);
 }
 
 constexpr auto longestSleep = std::chrono::milliseconds(50);

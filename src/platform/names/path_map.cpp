@@ -22,6 +22,7 @@
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
@@ -221,9 +222,7 @@ std::u16string PathMap::toWindows(std::string_view path) const {
     const Volume* best = nullptr;
     for (const Volume* volume : drives()) {
         const std::string& directory = volume->directory;
-        const bool below =
-            path.starts_with(directory) && (path.size() == directory.size() || path[directory.size()] == '/');
-        if (below && (!best || directory.size() > best->directory.size())) best = volume;
+        if (isBelow(path, directory) && (!best || directory.size() > best->directory.size())) best = volume;
     }
     if (!best || path.empty()) return {};
 

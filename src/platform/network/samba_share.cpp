@@ -17,6 +17,7 @@
 #include "platform/security/access_list.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 
 namespace zar {
 namespace {
@@ -103,11 +104,6 @@ std::mutex& libraryMutex() {
 
 DWORD failure() {
     return errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);
-}
-
-std::int64_t unixTime(std::uint64_t windowsTime) {
-    constexpr std::uint64_t inSecond = 10000000, from1601 = 11644473600;
-    return static_cast<std::int64_t>(windowsTime / inSecond) - static_cast<std::int64_t>(from1601);
 }
 
 // "REVISION:1,OWNER:S-1-5-18,ACL:S-1-1-0:0/3/2032127". What allows something under conditions is left out;
@@ -252,9 +248,9 @@ public:
         char words[200];
         const int size = std::snprintf(
             words, sizeof words, "MODE:0x%x,CREATE_TIME:%lld,ACCESS_TIME:%lld,WRITE_TIME:%lld,CHANGE_TIME:0",
-            facts.attributes & settable, static_cast<long long>(unixTime(facts.created)),
-            static_cast<long long>(unixTime(facts.accessed)),
-            static_cast<long long>(unixTime(facts.written)));
+            facts.attributes & settable, static_cast<long long>(unixSeconds(facts.created)),
+            static_cast<long long>(unixSeconds(facts.accessed)),
+            static_cast<long long>(unixSeconds(facts.written)));
         if (library()->setxattr(url.c_str(), "system.dos_attr.*", words, static_cast<std::size_t>(size) + 1,
                                 0) != 0)
             return failure();

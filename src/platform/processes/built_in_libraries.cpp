@@ -4,7 +4,6 @@
 #include "platform/databases/database_services.h"
 #include "platform/databases/replica_sets.h"
 #include "platform/errors.h"
-#include "platform/files/file_versions.h"
 #include "platform/network/directory_service.h"
 #include "platform/network/network.h"
 #include "platform/registry/hives/offline_registry.h"
@@ -53,6 +52,8 @@ int krvAdgetNetbiosInfoA(AdSession, const std::string&, std::string&) {
     return noDirectory;
 }
 
+// "Version.dll". Linux files carry no version records, so each look-up answers that there is none; and
+// nothing is installed this way here.
 DWORD GetFileVersionInfoSizeW(const WCHAR*, DWORD*) {
     noVersion();
     return 0;

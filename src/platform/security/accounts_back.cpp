@@ -260,10 +260,8 @@ DWORD lockAccounts(const std::string& folder, Descriptor& lock) {
     lock = Descriptor(
         ::open((folder + "/.pwd.lock").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!lock.open()) return errorFromErrno(errno);
-    struct flock whole = {};
-    whole.l_type = F_WRLCK;
     for (int i = 0; i < rounds; ++i, std::this_thread::sleep_for(pause))
-        if (fcntl(lock.number(), F_OFD_SETLK, &whole) == 0) return 0;
+        if (lockBytes(lock.number(), F_WRLCK, 0, 0)) return 0;
     return ERROR_LOCK_VIOLATION;
 }
 

@@ -17,6 +17,7 @@
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
 #include "platform/text/parts.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -61,9 +62,7 @@ std::optional<PeopleThere> registeredAround(std::string_view path) {
     const std::lock_guard guard(all.mutex);
     const std::pair<std::string, People>* found = nullptr;
     for (const auto& one : all.folders) {
-        const bool isAround =
-            path.starts_with(one.first) && (path.size() == one.first.size() || path[one.first.size()] == '/');
-        if (isAround && (!found || one.first.size() > found->first.size())) found = &one;
+        if (isBelow(path, one.first) && (!found || one.first.size() > found->first.size())) found = &one;
     }
     if (!found) return std::nullopt;
     std::string_view rest = path.substr(found->first.size());

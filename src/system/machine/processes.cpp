@@ -10,6 +10,7 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/processes/services.h"
+#include "platform/table.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -72,25 +73,13 @@ Rc psCheckServiceStatus(std::u16string_view service, std::string_view& state) {
         const bool noSuchService = error == ERROR_SERVICE_DOES_NOT_EXIST || error == ERROR_INVALID_NAME;
         return noSuchService ? rc::serviceUnknown : rc::serviceUnreadable;
     }
-    switch (status.dwCurrentState) {
-        case SERVICE_START_PENDING:
-            state = "Starting";
-            return {};
-        case SERVICE_RUNNING:
-        case SERVICE_CONTINUE_PENDING:
-            state = "Running";
-            return {};
-        case SERVICE_STOPPED:
-        case SERVICE_STOP_PENDING:
-            state = "Stopped";
-            return rc::serviceStopped;
-        case SERVICE_PAUSED:
-        case SERVICE_PAUSE_PENDING:
-            state = "Paused";
-            return rc::serviceStopped;
-        default:
-            return rc::serviceStopped;
-    }
+    static constexpr std::pair<DWORD, const char*> states[] = {
+        {SERVICE_START_PENDING, "Starting"},   {SERVICE_RUNNING, "Running"},
+        {SERVICE_CONTINUE_PENDING, "Running"}, {SERVICE_STOPPED, "Stopped"},
+        {SERVICE_STOP_PENDING, "Stopped"},     {SERVICE_PAUSED, "Paused"},
+        {SERVICE_PAUSE_PENDING, "Paused"}};
+    state = valueIn(states, status.dwCurrentState, "Unknown");
+    return state == "Starting" || state == "Running" ? rc::success : rc::serviceStopped;
 }
 
 }  // namespace zar

@@ -15,19 +15,19 @@ bool isWanted(const TreeEntry& entry, std::u16string_view pattern, EntryKinds ki
            StrWildMatch(entry.facts.name, pattern, u'*', u'?', !testFlag(TEST_CASESENSITIVE));
 }
 
-bool isLink(std::u16string_view path) {
+}  // namespace
+
+bool psFileIsLink(std::u16string_view path) {
     DWORD error = 0;
     const DWORD attributes = uc_GetFileAttributes(path, error);
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
 }
 
-}  // namespace
-
 Rc psFileEnumEntries(std::vector<FoundEntry>& entries, std::u16string_view directory,
                      std::u16string_view pattern, Subdirectories subdirectories, EntryKinds kinds,
                      const std::function<Rc()>& mayGoOn) {
     entries.clear();
-    if (isLink(directory)) return {};
+    if (psFileIsLink(directory)) return {};
     const TreePolicy policy{.recurse = subdirectories == Subdirectories::yes};
     return walkTree(directory, policy, [&](const TreeEntry& entry) -> Rc {
         if (mayGoOn && mayGoOn() == rc::abortedByUser) return rc::abortedByUser;

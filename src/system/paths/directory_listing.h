@@ -31,6 +31,8 @@ Rc psFileEnumEntries(std::vector<FoundEntry>& entries, std::u16string_view direc
                      std::u16string_view pattern, Subdirectories subdirectories, EntryKinds kinds,
                      const std::function<Rc()>& mayGoOn = {});
 
+bool psFileIsLink(std::u16string_view path);
+
 // Hands over each entry instead, and enters links as well. The callback ends the search
 // with rc::abortedByUser; its other answers don't matter.
 using EntryCallback =

@@ -30,12 +30,6 @@ bool removeObject(std::u16string_view file, DWORD& error) {
     return uc_SetFileAttributes(file, FILE_ATTRIBUTE_NORMAL, ignored) && uc_DeleteFile(file, error);
 }
 
-bool isLink(std::u16string_view path) {
-    DWORD error = 0;
-    const DWORD attributes = uc_GetFileAttributes(path, error);
-    return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
-}
-
 }  // namespace
 
 Rc psFileRemove(std::u16string_view file, std::uint64_t* size) {
@@ -75,7 +69,7 @@ Rc psFileRemoveDir(std::u16string_view directory) {
 }
 
 Rc psFileRemoveDirEx(std::u16string_view directory) {
-    if (isLink(directory)) return psFileRemove(directory);
+    if (psFileIsLink(directory)) return psFileRemove(directory);
     if (!psFileExists(directory)) return {};
     constexpr TreePolicy inside{.links = TreePolicy::Links::never, .order = TreePolicy::Order::contentsFirst};
     const Rc rc = walkTree(directory, inside, [](const TreeEntry& entry) {
