@@ -39,12 +39,11 @@ std::vector<volMapEntry::Luns> lunsOfSet(std::u16string_view id) {
     const std::optional<SetRecord> set = SnapshotSet::find(toUtf8(id));
     if (!set) return luns;
     const SnapshotMakers makers = snapshotMakers();
-    for (const VolumeRecord& volume : set->volumes)
-        for (const Piece& piece : volume.pieces) {
-            SnapshotMaker* const maker = makerOf(makers, piece);
-            const std::string copy = maker ? maker->deviceOf(piece) : std::string();
-            if (!copy.empty()) luns.push_back({toUtf16(piece.of), toUtf16(copy)});
-        }
+    for (const Piece& piece : set->pieces()) {
+        SnapshotMaker* const maker = makerOf(makers, piece);
+        const std::string copy = maker ? maker->deviceOf(piece) : std::string();
+        if (!copy.empty()) luns.push_back({toUtf16(piece.of), toUtf16(copy)});
+    }
     return luns;
 }
 

@@ -7,7 +7,7 @@
 #include "platform/names/path_map.h"
 #include "platform/network/network.h"
 #include "platform/processes/handles.h"
-#include "platform/snapshots/shadow_copies.h"
+#include "platform/snapshots/provider_id.h"
 #include "platform/system_info.h"
 #include "platform/text/buffers.h"
 #include "platform/text/text.h"
@@ -101,21 +101,6 @@ HANDLE create(DWORD kind, const WCHAR* name, ClusterItem* home, const WCHAR* typ
 
 constexpr std::u16string_view volumeStart = u"\\\\?\\Volume{";
 
-void putGuid(std::u16string_view text, BYTE (&bytes)[16]) {
-    GUID id{};
-    unsigned parts[11] = {};
-    const std::string narrow = toUtf8(text);
-    if (std::sscanf(narrow.c_str(), "%8x-%4x-%4x-%2x%2x-%2x%2x%2x%2x%2x%2x", &parts[0], &parts[1], &parts[2],
-                    &parts[3], &parts[4], &parts[5], &parts[6], &parts[7], &parts[8], &parts[9],
-                    &parts[10]) != 11)
-        return;
-    id.Data1 = parts[0];
-    id.Data2 = static_cast<WORD>(parts[1]);
-    id.Data3 = static_cast<WORD>(parts[2]);
-    for (int i = 0; i < 8; ++i) id.Data4[i] = static_cast<BYTE>(parts[3 + i]);
-    std::memcpy(bytes, &id, sizeof bytes);
-}
-
 std::vector<BYTE> diskInfoOf(const ClusterItem& disk, bool extended) {
     ValueWriter list;
     if (const std::string_view guid = disk.text.get("guid"); !guid.empty()) {
@@ -130,7 +115,9 @@ std::vector<BYTE> diskInfoOf(const ClusterItem& disk, bool extended) {
         DiskPartitionEx partition{};
         partition.flags = DiskPartition::usable;
         if (volume.starts_with(volumeStart)) {
-            putGuid(std::u16string_view(volume).substr(volumeStart.size()), partition.volumeGuid);
+            constexpr std::size_t length = sizeof "00000000-0000-0000-0000-000000000000" - 1;
+            const GUID id = idFrom(toUtf8(volume.substr(volumeStart.size(), length)));
+            std::memcpy(partition.volumeGuid, &id, sizeof id);
         } else {
             giveText(volume, partition.deviceName, std::size(partition.deviceName));
         }

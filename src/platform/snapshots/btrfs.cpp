@@ -101,10 +101,8 @@ std::vector<SubvolumeRevert> revertedWith(const Descriptor& top, const Piece& pi
     std::vector<SubvolumeRevert> all = {revertOf(piece)};
     for (const SetRecord& record : storeOf(top).all())
         if (piece.copy.find('/' + record.id + '/') != piece.copy.npos)
-            for (const VolumeRecord& volume : record.volumes)
-                for (const Piece& other : volume.pieces)
-                    if (other.device == piece.device && other.copy != piece.copy)
-                        all.push_back(revertOf(other));
+            for (const Piece& other : record.pieces())
+                if (other.device == piece.device && other.copy != piece.copy) all.push_back(revertOf(other));
     return all;
 }
 
@@ -183,9 +181,8 @@ std::string BtrfsMaker::diskOf(const Piece& piece) {
 
 DWORD BtrfsMaker::begin(const SetRecord& record) {
     std::set<std::string> devices;
-    for (const VolumeRecord& volume : record.volumes)
-        for (const Piece& piece : volume.pieces)
-            if (piece.maker == name()) devices.insert(piece.device);
+    for (const Piece& piece : record.pieces())
+        if (piece.maker == name()) devices.insert(piece.device);
     for (const std::string& device : devices) {
         const Descriptor top = openNewMount(topOf(device, false));
         if (!top.open()) return errorFromErrno(errno);

@@ -20,6 +20,7 @@
 #include "platform/files/names_in.h"
 #include "platform/names/guarded_open.h"
 #include "platform/processes/process.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/snapshot_view.h"
@@ -107,8 +108,7 @@ std::string folderOf(const Piece& piece) {
 
 // The same for this process and those that it starts, whatever somebody puts in the folder's place.
 std::string heldCopyOf(const Piece& piece, const Descriptor& folder) {
-    return "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(folder.number()) +
-           piece.copy.substr(piece.copy.rfind('/'));
+    return pathForPrograms(folder) + piece.copy.substr(piece.copy.rfind('/'));
 }
 
 // Where the file system is mounted: "/srv".
@@ -150,9 +150,8 @@ bool CloneMaker::mayBeCopy(std::string_view copy) const {
 
 DWORD CloneMaker::begin(const SetRecord& record) {
     std::set<std::string> disks;
-    for (const VolumeRecord& volume : record.volumes)
-        for (const Piece& piece : volume.pieces)
-            if (piece.maker == name()) disks.insert(mountOf(piece));
+    for (const Piece& piece : record.pieces())
+        if (piece.maker == name()) disks.insert(mountOf(piece));
     for (const std::string& disk : disks)
         if (const DWORD error = noteOnDisk(disk, record)) return error;
     return 0;
@@ -163,9 +162,7 @@ DWORD CloneMaker::take(const Piece& piece) {
     const std::string mount = mountOf(piece);
     const Descriptor still = withoutLinks(mount);
     const auto seen = [&](const std::string& path) {
-        return still.open() ? "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(still.number()) +
-                                  path.substr(mount.size())
-                            : path;
+        return still.open() ? pathForPrograms(still) + path.substr(mount.size()) : path;
     };
     const Descriptor folder = openOwnFolder(seen(folderOf(piece)));
     if (!folder.open()) return errorFromErrno(errno);

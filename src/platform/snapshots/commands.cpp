@@ -10,7 +10,6 @@
 #include <thread>
 
 #include "platform/errors.h"
-#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/snapshots/owner.h"
 #include "platform/text/text.h"
@@ -126,6 +125,10 @@ Program programOf(const TextCommand& command) {
         .isOthers = user.isOther(),
         .most = mostSaid,
         .longest = command.longest.count() > 0 ? command.longest + timeToBeKilled : std::chrono::seconds()};
+}
+
+std::string pathForPrograms(const Descriptor& opened) {
+    return "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(opened.number());
 }
 
 bool waitForCommand(const std::string& lock) {

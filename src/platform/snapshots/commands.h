@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files/descriptor.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/texts.h"
 #include "platform/types.h"
@@ -38,6 +39,9 @@ DWORD runCommand(const TextCommand& command, std::string& output, const std::sto
 
 // Until it has ended that has this lock, also when who called it was killed. False: it seems to hang.
 bool waitForCommand(const std::string& lock);
+
+// What this process has open, as programs that it starts find it.
+std::string pathForPrograms(const Descriptor& opened);
 
 // The same as a program to start.
 Program programOf(const TextCommand& command);

@@ -70,9 +70,8 @@ std::vector<SetRecord> notedOn(const MountedFileSystem& mount, std::string_view 
     const RecordStore store(storeOn(mount.directory));
     std::vector<SetRecord> found = store.all();
     std::erase_if(found, [&](SetRecord& record) {
-        const bool isIts = std::ranges::any_of(record.volumes, [&](const VolumeRecord& volume) {
-            return std::ranges::find(volume.pieces, maker, &Piece::maker) != volume.pieces.end();
-        });
+        const bool isIts =
+            std::ranges::any_of(record.pieces(), [&](const Piece& piece) { return piece.maker == maker; });
         std::string then;
         return !record.keep || !isIts ||
                readWholeFile(store.folder(record.id) + std::string(placeName), then) != 0 ||

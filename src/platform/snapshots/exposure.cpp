@@ -37,9 +37,8 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
 
     const SnapshotMakers all = snapshotMakers();
     const Piece* holder = nullptr;  // of the folder itself
-    for (const VolumeRecord& volume : record.volumes)
-        for (const Piece& piece : volume.pieces)
-            if (isBelow(top, piece.at)) holder = &piece;
+    for (const Piece& piece : record.pieces())
+        if (isBelow(top, piece.at)) holder = &piece;
     const auto show = [&](Piece piece, const std::string& inside, const std::string& where) -> DWORD {
         SnapshotMaker* const maker = makerOf(all, piece);
         piece.part += inside;
@@ -56,10 +55,9 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
         if (!holder) return ERROR_PATH_NOT_FOUND;
         if (const DWORD error = show(*holder, top.substr(holder->at.size()), spot)) return error;
         if (const DWORD error = closeToOthers(spot)) return error;
-        for (const VolumeRecord& volume : record.volumes)
-            for (const Piece& piece : volume.pieces)
-                if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
-                    if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
+        for (const Piece& piece : record.pieces())
+            if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
+                if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
         if (const DWORD error = showOnly(spot)) return error;
         whole = copyOfTree(spot, AT_RECURSIVE);
         return whole.open() ? 0 : errorFromErrno(errno);

@@ -72,14 +72,13 @@ DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::str
 DWORD lendDevice(const std::string& setId, const std::string& device, std::string& text) {
     const std::optional<SetRecord> record = SnapshotSet::find(setId);
     if (!record) return ERROR_FILE_NOT_FOUND;
-    for (const VolumeRecord& volume : record->volumes)
-        for (Piece piece : volume.pieces) {
-            if (piece.device != device || piece.maker.empty()) continue;
-            piece.part.clear();
-            piece.at.clear();
-            text = textOf(piece);
-            return 0;
-        }
+    for (Piece piece : record->pieces()) {
+        if (piece.device != device || piece.maker.empty()) continue;
+        piece.part.clear();
+        piece.at.clear();
+        text = textOf(piece);
+        return 0;
+    }
     return ERROR_NOT_SUPPORTED;
 }
 

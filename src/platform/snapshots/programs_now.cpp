@@ -29,6 +29,16 @@ bool isInContainer(const std::string& process) {
     return hasSpaceOfItsOwn(process, "pid");
 }
 
+std::vector<ProgramsNow::OpenFile> openFilesOf(const std::string& process) {
+    std::vector<ProgramsNow::OpenFile> found;
+    std::error_code error;
+    const std::string folder = "/proc/" + process + "/fd/";
+    for (const std::string& number : namesIn(folder, error))
+        if (std::string path = targetOf(folder + number); path.starts_with('/'))
+            found.push_back({folder + number, std::move(path)});
+    return found;
+}
+
 const std::vector<ProgramsNow::Program>& ProgramsNow::all() {
     const std::lock_guard lock(looking_);
     if (!programs_)
@@ -47,13 +57,9 @@ const std::vector<ProgramsNow::OpenFile>& ProgramsNow::openFiles() {
     const std::string self = std::to_string(getpid());
     files_ = ofRunningPrograms([&](const std::string& process) {
         std::vector<OpenFile> found;
-        std::error_code error;
-        const std::string folder = "/proc/" + process + "/fd";
         if (process == self) return found;
         std::optional<View> view;
-        for (const std::string& number : namesIn(folder, error)) {
-            const std::string link = folder + '/' + number, path = targetOf(link);
-            if (!path.starts_with('/')) continue;
+        for (const auto& [link, path] : openFilesOf(process)) {
             if (!view) view = viewOf(process);
             for (std::string& place : placesHere(*view, path, false))
                 found.push_back({link, std::move(place)});

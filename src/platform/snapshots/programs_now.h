@@ -69,6 +69,9 @@ private:
     std::optional<std::vector<OpenFile>> files_;
 };
 
+// What a process has open, by the paths that the system has for it: from the top of all mounts on.
+std::vector<ProgramsNow::OpenFile> openFilesOf(const std::string& process);
+
 // Whether processes have other numbers for a program than here: what it has written down about one means none
 // of this machine's.
 bool isInContainer(const std::string& process);

@@ -7,7 +7,6 @@
 #pragma once
 
 #include "platform/snapshots/snapshot_maker.h"
-#include "platform/snapshots/target_disks.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {
@@ -43,7 +42,7 @@ private:
     DWORD run(std::string_view word, const Piece& piece, const std::string& at,
               std::string* output = nullptr);
     const std::vector<TextPart>& disks();
-    TargetDisks targetsOf(const Piece& piece);
+    std::vector<std::string> targetsOf(const Piece& piece);
 
     std::string name_;
     std::vector<TextPart> parts_;

@@ -11,6 +11,7 @@ namespace zar {
 // What has a name has an id: the same one each time.
 GUID idOf(std::string_view kind, std::string_view name);
 std::string textOf(const GUID& id);  // without braces
+GUID idFrom(std::string_view text);  // by its digits alone; another number of them gives zeros
 
 // This machine itself.
 inline constexpr GUID systemProvider{

@@ -147,7 +147,7 @@ public:
                 openat(folder.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
             if (!inside.open()) return note(errno);
             std::error_code error;
-            for (const std::string& one : namesIn(pathOf(inside), error))
+            for (const std::string& one : namesIn(inside.path(), error))
                 remove(inside, one, path + '/' + one);
             note(error.value());
         }
@@ -179,12 +179,13 @@ public:
     HeldPlace(const RestoreRecord::Place& place, const std::string& nameAside)
         : folder_(LinuxPath(folderOf(place), Folder::Links::trusted).openFolder()), nameAside_(nameAside) {
         if (!folder_.open()) error_ = whyNotReached();
-        what_ = place.isFolder ? pathOf(folder_) : pathOf(folder_) / fs::path(place.path).filename();
+        what_ = folder_.path();
+        if (!place.isFolder) what_ /= fs::path(place.path).filename();
     }
 
     DWORD error() const { return error_; }
     const fs::path& what() const { return what_; }
-    fs::path aside() const { return pathOf(folder_) / nameAside_; }
+    fs::path aside() const { return fs::path(folder_.path()) / nameAside_; }
     const Descriptor& folder() const { return folder_; }
 
     // All that is in the folder goes to one that is aside, or comes back from there.
@@ -196,13 +197,13 @@ public:
         std::error_code error;
         if (!others.open() || fstat(folder_.number(), &facts) != 0 || fstat(others.number(), &made) != 0)
             return errorFromErrno(errno);
-        if (made.st_uid != geteuid() || !namesIn(pathOf(others), error).empty() || error)
+        if (made.st_uid != geteuid() || !namesIn(others.path(), error).empty() || error)
             return ERROR_ACCESS_DENIED;  // another one has taken its place
         // Who works in the folder may look into all of it.
         if (facts.st_uid != geteuid() &&
             fchownat(others.number(), "", facts.st_uid, facts.st_gid, AT_EMPTY_PATH) != 0)
             return errorFromErrno(errno);
-        return moveAll(what_, pathOf(others), nameAside_);
+        return moveAll(what_, others.path(), nameAside_);
     }
     // The same of what has come since, but not by a link that somebody has put there. A killed one may have
     // begun.
@@ -215,7 +216,7 @@ public:
         if (!others.open()) return errorFromErrno(errno);
         std::error_code error;
         for (const std::string& name : othersIn(what_, old, error)) {
-            if (name != nameAside_ && !error) fs::rename(what_ / name, pathOf(others) / name, error);
+            if (name != nameAside_ && !error) fs::rename(what_ / name, fs::path(others.path()) / name, error);
             if (error) break;
         }
         return errorOf(error);
@@ -225,7 +226,7 @@ public:
         const Descriptor outer(
             openat(folder_.number(), isFolder ? ".." : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
         std::error_code error;
-        const fs::path folder = fs::read_symlink(pathOf(folder_), error);
+        const fs::path folder = fs::read_symlink(folder_.path(), error);
         if (!outer.open() || error) return ERROR_PATH_NOT_FOUND;
         const auto isMoved = [&](const Descriptor& to, const fs::path& name) {
             kept = name;
@@ -250,20 +251,19 @@ public:
         // In a table space each version of PostgreSQL has a folder of its own, and an earlier one may be
         // kept.
         std::error_code error;
-        for (const std::string& name : namesIn(pathOf(others), error))
+        for (const std::string& name : namesIn(others.path(), error))
             if (!error && name.starts_with("PG_") && !zar::isThere(what_ / name))
-                fs::rename(pathOf(others) / name, what_ / name, error);
+                fs::rename(fs::path(others.path()) / name, what_ / name, error);
         return error ? errorOf(error) : bringOthersFiles(others, folder_);
     }
     DWORD moveBack() const {
         const Descriptor others = folderAside();
         if (!others.open()) return errorFromErrno(errno);
-        if (const DWORD failed = moveAll(pathOf(others), what_, nameAside_)) return failed;
+        if (const DWORD failed = moveAll(others.path(), what_, nameAside_)) return failed;
         return unlinkat(folder_.number(), nameAside_.c_str(), AT_REMOVEDIR) == 0 ? 0 : errorFromErrno(errno);
     }
 
 private:
-    static fs::path pathOf(const Descriptor& folder) { return folder.path(); }
     Descriptor folderAside() const {
         return Descriptor(
             openat(folder_.number(), nameAside_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -642,7 +642,7 @@ DWORD PlaceLocks::addForEarlierReleases(const Descriptor& place) {
         folder.open() && flock(folder.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (!isTaken) return folders_.push_back(std::move(folder)), 0;
     std::error_code error;
-    const fs::path path = fs::read_symlink(pathOf(folder), error);
+    const fs::path path = fs::read_symlink(folder.path(), error);
     return !error && isOpenInOwnPrograms(path.native()) ? ERROR_LOCK_VIOLATION : 0;
 }
 

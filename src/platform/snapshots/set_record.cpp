@@ -73,9 +73,8 @@ Piece pieceOf(const TextPart& part) {
 }
 
 bool SetRecord::mustSurvive() const {
-    const auto tells = [](const Piece& piece) { return !piece.maker.empty() && piece.maker != "btrfs"; };
-    return keep || std::ranges::any_of(volumes, [&](const VolumeRecord& volume) {
-               return std::ranges::any_of(volume.pieces, tells);
+    return keep || std::ranges::any_of(pieces(), [](const Piece& piece) {
+               return !piece.maker.empty() && piece.maker != "btrfs";
            });
 }
 

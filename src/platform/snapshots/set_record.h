@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <ranges>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,8 @@ struct SetRecord {
     bool keep = false;   // outlives its process
     std::string keptAs;  // for whom: who keeps sets removes those that nobody needs any more
     std::vector<VolumeRecord> volumes;
+
+    auto pieces() const { return volumes | std::views::transform(&VolumeRecord::pieces) | std::views::join; }
 
     // A power cut leaves something that only the record tells of.
     bool mustSurvive() const;

@@ -29,21 +29,6 @@ namespace {
 constexpr std::u16string_view devicePrefix = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::size_t askedAtOnce = 8;
 
-GUID idFrom(std::string_view text) {
-    std::string digits;
-    std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return std::isxdigit(c) != 0; });
-    GUID id;
-    if (digits.size() != 32) return id;
-    const auto part = [&](std::size_t at, std::size_t length) {
-        return std::stoul(digits.substr(at, length), nullptr, 16);
-    };
-    id.Data1 = static_cast<std::uint32_t>(part(0, 8));
-    id.Data2 = static_cast<std::uint16_t>(part(8, 4));
-    id.Data3 = static_cast<std::uint16_t>(part(12, 4));
-    for (std::size_t i = 0; i < 8; ++i) id.Data4[i] = static_cast<std::uint8_t>(part(16 + 2 * i, 2));
-    return id;
-}
-
 // --- Writers ---
 
 VssFiledesc describe(const std::string& file) {

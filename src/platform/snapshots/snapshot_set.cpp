@@ -2,7 +2,6 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <limits.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -64,13 +63,12 @@ std::string newId() {
 
 DWORD removePieces(const SnapshotMakers& makers, const SetRecord& record) {
     DWORD first = 0;
-    for (const VolumeRecord& volume : record.volumes)
-        for (const Piece& piece : volume.pieces) {
-            if (piece.maker.empty()) continue;
-            SnapshotMaker* const maker = makerOf(makers, piece);
-            const DWORD error = maker ? maker->remove(piece) : ERROR_NOT_SUPPORTED;
-            if (!first) first = error;
-        }
+    for (const Piece& piece : record.pieces()) {
+        if (piece.maker.empty()) continue;
+        SnapshotMaker* const maker = makerOf(makers, piece);
+        const DWORD error = maker ? maker->remove(piece) : ERROR_NOT_SUPPORTED;
+        if (!first) first = error;
+    }
     return first;
 }
 
@@ -178,10 +176,8 @@ bool hasRoom(std::uintmax_t size, const std::string& directory) {
 
 // Of a snapshot that somebody has removed the names are still known for a while.
 bool isGone(const Descriptor& directory) {
-    char path[PATH_MAX];
-    const std::string link = directory.path();
-    const ssize_t length = readlink(link.c_str(), path, sizeof path);
-    return length > 0 && std::string_view(path, static_cast<std::size_t>(length)).ends_with(" (deleted)");
+    std::error_code error;
+    return std::filesystem::read_symlink(directory.path(), error).native().ends_with(" (deleted)");
 }
 
 // Clones and copied databases are files like others: a power cut would leave a version without them.
@@ -534,8 +530,7 @@ DWORD SnapshotSet::takeAll() {
         if (const DWORD error = syncCopies(record_, store().folder(record_.id))) return error;
         if (const DWORD error = store().write(record_)) return error;
         // So that it never goes back into the empty folder where its disk was.
-        for (const VolumeRecord& volume : record_.volumes)
-            for (const Piece& piece : volume.pieces) current<Machine>()->mounts().rememberMountOf(piece.at);
+        for (const Piece& piece : record_.pieces()) current<Machine>()->mounts().rememberMountOf(piece.at);
     }
     if (const DWORD error = makeAllReadable()) return error;
     for (std::size_t i = 0; i < drives_.size(); ++i) checkComponents(i);
@@ -575,11 +570,10 @@ DWORD SnapshotSet::makeAllReadable() {
 }
 
 std::string SnapshotSet::deviceOf(const std::string& device) const {
-    for (const VolumeRecord& volume : record_.volumes)
-        for (const Piece& piece : volume.pieces) {
-            SnapshotMaker* const maker = makerOf(makers_, piece);
-            if (maker && piece.device == device) return maker->deviceOf(piece);
-        }
+    for (const Piece& piece : record_.pieces()) {
+        SnapshotMaker* const maker = makerOf(makers_, piece);
+        if (maker && piece.device == device) return maker->deviceOf(piece);
+    }
     return {};
 }
 
@@ -612,9 +606,8 @@ std::optional<SetRecord> SnapshotSet::find(const std::string& id, bool* unread) 
 DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
     const SnapshotMakers all = snapshotMakers();
     std::vector<Piece> pieces;
-    for (const VolumeRecord& volume : record.volumes)
-        std::ranges::copy_if(volume.pieces, std::back_inserter(pieces),
-                             [&](const Piece& piece) { return isBelow(piece.at, directory); });
+    std::ranges::copy_if(record.pieces(), std::back_inserter(pieces),
+                         [&](const Piece& piece) { return isBelow(piece.at, directory); });
     // The outer ones come first: what lies in them moves along.
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
     std::vector<Descriptor> turns;  // who has one may have unmounted the volume for a moment
@@ -658,15 +651,14 @@ bool SnapshotSet::isOwned(const SetRecord& record) {
 SnapshotSet::State SnapshotSet::stateOf(const SetRecord& record) {
     const SnapshotMakers all = snapshotMakers();
     std::size_t pieces = 0, gone = 0, stillMade = 0;
-    for (const VolumeRecord& volume : record.volumes)
-        for (const Piece& piece : volume.pieces) {
-            SnapshotMaker* const maker = piece.maker.empty() ? nullptr : makerOf(all, piece);
-            if (!maker) continue;
-            const CopyState state = maker->stateOf(piece);
-            ++pieces;
-            gone += state == CopyState::gone;
-            stillMade += state == CopyState::stillMade;
-        }
+    for (const Piece& piece : record.pieces()) {
+        SnapshotMaker* const maker = piece.maker.empty() ? nullptr : makerOf(all, piece);
+        if (!maker) continue;
+        const CopyState state = maker->stateOf(piece);
+        ++pieces;
+        gone += state == CopyState::gone;
+        stillMade += state == CopyState::stillMade;
+    }
     if (gone > 0) return gone == pieces ? State::gone : State::incomplete;
     return stillMade > 0 ? State::stillMade : State::whole;
 }

@@ -64,9 +64,8 @@ public:
         const Descriptor said(memfd_create("said", MFD_CLOEXEC));
         Program program = programOf(command);
         // Opened here, for another user could not.
-        const std::u16string there =
-            toUtf16("/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(said.number()));
-        program.arguments.insert(program.arguments.begin(), {u"sh", u"-c", u"exec \"$@\" >>\"$0\"", there});
+        program.arguments.insert(program.arguments.begin(),
+                                 {u"sh", u"-c", u"exec \"$@\" >>\"$0\"", toUtf16(pathForPrograms(said))});
         program_ = startReader(program, &input_);
         std::uint64_t size = 0;
         while (program_ && said.size(size) && size == 0) {
@@ -87,7 +86,7 @@ private:
 
 bool isSameFile(const Descriptor& one, const Descriptor& other) {
     constexpr int how = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
-    const Descriptor a(::open(pathOf(one).c_str(), how)), b(::open(pathOf(other).c_str(), how));
+    const Descriptor a(::open(one.path().c_str(), how)), b(::open(other.path().c_str(), how));
     std::vector<BYTE> ofA(1 << 16), ofB(ofA.size());  // for many small files, too
     DWORD countA = 1, countB = 1;
     while (countA > 0) {
@@ -110,7 +109,7 @@ void keepTimes(const Descriptor& live, const Descriptor& copy) {
     if (type == S_IFREG && (facts.st_size != copied.st_size || !isSameFile(live, copy))) return;
     std::error_code error;
     if (type == S_IFDIR)
-        for (const std::string& name : namesIn(pathOf(copy), error))
+        for (const std::string& name : namesIn(copy.path(), error))
             keepTimes(lookFor(name, &live), lookFor(name, &copy));
     const timespec times[2] = {facts.st_atim, facts.st_mtim};
     utimensat(copy.number(), "", times, AT_EMPTY_PATH);
@@ -418,7 +417,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     if (!inside.empty()) {
         alone = withoutMounts(folder.number());
         if (!alone.open()) return errorFromErrno(errno);
-        where = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(alone.number());
+        where = pathForPrograms(alone);
         for (NamedText& one : variables)
             if (one.word == "FILES") one.value = linesOf(component.text.all(namesThere));
     }
@@ -548,7 +547,7 @@ DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<
         const std::optional<Owner> owner = Owner::ofFolder(folder);
         if (!owner) return ERROR_ACCESS_DENIED;
         return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}}, owner->text(),
-                       "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(folder.number()));
+                       pathForPrograms(folder));
     }
     return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}});
 }

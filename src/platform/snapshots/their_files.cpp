@@ -50,7 +50,7 @@ constexpr int deepest = 100;
 bool holdsOthers(const Descriptor& folder, uid_t owner, int depth = 0) {
     std::error_code error;
     return depth < deepest &&
-           std::ranges::any_of(namesIn(pathOf(folder), error), [&](const std::string& name) {
+           std::ranges::any_of(namesIn(folder.path(), error), [&](const std::string& name) {
                const Descriptor its = lookFor(name, &folder);
                struct statx facts {};
                return look(its, facts) && (isOthers(facts, owner) ||
@@ -61,7 +61,7 @@ bool holdsOthers(const Descriptor& folder, uid_t owner, int depth = 0) {
 DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, int depth = 0) {
     if (depth == deepest) return 0;
     std::error_code error;
-    for (const std::string& name : namesIn(pathOf(before), error)) {
+    for (const std::string& name : namesIn(before.path(), error)) {
         const Descriptor its = lookFor(name, &before);
         struct statx facts {};
         struct statx restored {};
@@ -83,7 +83,7 @@ DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, 
             moves = !there.open() && holdsOthers(its, owner);
         }
         if (!moves) continue;
-        std::filesystem::remove_all(pathOf(now) + '/' + name, error);
+        std::filesystem::remove_all(now.path() + '/' + name, error);
         if (error) break;
         if (renameat(before.number(), name.c_str(), now.number(), name.c_str()) != 0)
             return errorFromErrno(errno);
@@ -123,10 +123,6 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder) {
     }
 }
 
-std::string pathOf(const Descriptor& found) {
-    return found.path();
-}
-
 bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,
              std::vector<std::string>& found) {
     const std::size_t first = place.find('/'), last = place.rfind('/');
@@ -150,7 +146,7 @@ bool linksOf(ProgramsNow& programs, const std::string& process, const std::strin
     struct statx facts {};
     if (!look(folder, facts) || !S_ISDIR(facts.stx_mode)) return !S_ISLNK(facts.stx_mode);
     std::error_code error;
-    for (const std::string& name : namesIn(pathOf(folder), error))
+    for (const std::string& name : namesIn(folder.path(), error))
         if (fnmatch(place.c_str() + last + 1, name.c_str(), FNM_PERIOD) == 0)
             if (const std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
                 std::ranges::move(programs.placesHere(process, link, isOfDisk), std::back_inserter(found));
@@ -189,7 +185,7 @@ DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::v
         const Descriptor opened = lookFor(one.path, &live);
         std::error_code error;
         if (opened.open())
-            for (const std::string& name : namesIn(pathOf(opened), error)) {
+            for (const std::string& name : namesIn(opened.path(), error)) {
                 const std::string path = one.path.empty() ? name : one.path + '/' + name;
                 struct statx facts {};
                 const Descriptor its = lookFor(name, &opened);

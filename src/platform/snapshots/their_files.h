@@ -12,13 +12,10 @@
 
 namespace zar {
 
-// What has this path, from the folder on when it is a relative one: good for its facts, and for its path
-// below. Links lead there only when somebody trusted has made them; the last name may be a link. Not open,
+// What has this path, from the folder on when it is a relative one: good for its facts, and to read it by its
+// path(). Links lead there only when somebody trusted has made them; the last name may be a link. Not open,
 // with errno set: EHOSTDOWN when such a file system is on the way.
 Descriptor lookFor(std::string_view path, const Descriptor* folder = nullptr);
-
-// By which what was found can be read.
-std::string pathOf(const Descriptor& found);
 
 // Where the links lead here that are in a program's folder: "cwd", "fd/*" or "cwd/parts/*" below its own in
 // /proc. False when only its owner can tell.

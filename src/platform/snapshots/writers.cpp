@@ -45,7 +45,7 @@ std::uintmax_t sizeOf(const Descriptor& found, Size which) {
     std::uintmax_t size = 0;
     std::error_code error;
     if (S_ISDIR(facts.st_mode))
-        for (const std::string& name : namesIn(pathOf(found), error))
+        for (const std::string& name : namesIn(found.path(), error))
             size += sizeOf(lookFor(name, &found), which);
     return size;
 }
