@@ -1,6 +1,7 @@
 #include "base/files/file_times.h"
 
 #include <climits>
+
 #include "base/text/format.h"
 #include "platform/table.h"
 
