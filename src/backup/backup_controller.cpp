@@ -4,6 +4,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/request_completion.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
@@ -166,6 +167,16 @@ fileSpec_t QzcBackupController::bacGetRunFileSpec() const {
 }
 
 // --- Threads ---
+
+Rc QzcBackupController::startThread(std::u16string_view name, std::function<void()> routine) try {
+    std::list<ManagedThread> started(1);
+    if (const Rc rc = BeginNamedThread(started.front(), name, std::move(routine)); rc.failed()) return rc;
+    const Lock lock(mutex_);
+    threads_.splice(threads_.end(), started);
+    return {};
+} catch (const std::bad_alloc&) {  // nothing has begun
+    return rc::noMemory;
+}
 
 // Those that don't end by themselves are asked to.
 void QzcBackupController::joinThreads() {
@@ -362,6 +373,31 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession(const Se
 
 std::unique_ptr<ConsumerDedup> QzcBackupController::dedupFor(SessionObject& session) {
     return ConsumerDedup::of(dedup_, session, [this, &session] { return openQuestionSession(&session); });
+}
+
+// --- What nobody sends any more ends, too ---
+
+void QzcBackupController::finishLitter(txnQueueSlot& slot) {
+    while (true) {
+        QueueEntry<txnSpecPtr> entry = slot.queue.flushing();
+        if (entry.isNone()) return;
+        if (!entry.isStop()) finishUnsent(std::move(*entry));
+    }
+}
+
+void QzcBackupController::dropStored() {
+    std::vector<funcSpecPtr> stored;
+    {
+        const Lock lock(mutex_);
+        stored.swap(stored_);
+    }
+    for (const funcSpecPtr& request : stored) finishUnsent(transactionOf(request));
+}
+
+void QzcBackupController::finishUnsent(txnSpecPtr spec) {
+    txnConCtx ctx(*this, status_->ccAddTasklet(run_.session));
+    tlPostProcessTxnSpec(ctx, std::move(spec), rc::runEnded);
+    status_->ccDeleteTasklet(ctx.tasklet);
 }
 
 std::int32_t resourcesInForce() {

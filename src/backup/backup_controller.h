@@ -78,7 +78,6 @@ public:
 
     void bacAbortRun();
     bool bacIsAborted() const { return aborted_; }
-    bool bacIsFinished() const { return finished_; }
     // Keeps the first failure.
     void bacSetRunRc(Rc rc, const fileSpec_t& fileSpec);
     Rc bacGetRunRc() const;
@@ -152,8 +151,7 @@ private:
     void changed();
     bool mayStartWorker() const;
     Rc startMonitor();
-    template <class Routine>
-    Rc startThread(std::u16string_view name, Routine routine);
+    Rc startThread(std::u16string_view name, std::function<void()> routine);
     void joinThreads();
 
     std::optional<OwnTime> time_;  // until nobody sends any more

@@ -1,9 +1,13 @@
-#include "backup/performance_monitor.h"
-
+// The monitor of a run: it brings in producers and consumers where work waits, sends them
+// away where they wait for work, and ends the run when nothing is left. Nobody else does.
 #include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <map>
 #include <new>
 #include <optional>
 
+#include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "base/trace/trace.h"
 #include "platform/volumes/silent_mounts.h"
@@ -24,6 +28,41 @@ std::uint64_t headOf(Queue& queue) {
 constexpr std::int32_t roomOfConsumer = 1;  // transactions: each may have thousands of objects
 
 }  // namespace
+
+class QzcBaPerformanceMonitor {
+public:
+    explicit QzcBaPerformanceMonitor(QzcBackupController& controller);
+
+    // Until the run is over.
+    void Monitor();
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    // The first entry of a queue, and since when it has been that.
+    struct Head {
+        std::uint64_t number = 0;  // 0: there is none
+        Clock::time_point since;
+    };
+
+    bool isOver();
+    void keepGoing();
+    template <class Queue>
+    bool isStuck(Queue& queue, Head& head) const;
+    void bringIn();
+    void startConsumer(const TxnSlotPtr& slot);
+    void evaluate();
+    void evaluate(const TxnSlotPtr& slot);
+    void evaluateRequests();
+
+    QzcBackupController& controller_;
+    const std::int32_t consumerThreshold_;  // milliseconds that consumers may wait
+    std::int32_t producerThreshold_;        // below 0: that producers may; each retired consumer lowers it
+    const std::chrono::milliseconds interval_;
+    const std::chrono::milliseconds patience_;  // with work that nobody takes
+    std::map<const txnQueueSlot*, Head> heads_;
+    Head request_;
+};
 
 QzcBaPerformanceMonitor::QzcBaPerformanceMonitor(QzcBackupController& controller)
     : controller_(controller),
@@ -71,8 +110,10 @@ void QzcBaPerformanceMonitor::keepGoing() {
         }
     }
     // The last consumer does it, and one that was on its way then may not have come.
-    if (controller_.txnQueues_.allConsumers() == 0 && controller_.allRequestsTaken() && controller_.hasStored())
-        (void)controller_.startConsumer(controller_.txnQueues_.slots().front(), controller_.run_.session, true);
+    if (controller_.txnQueues_.allConsumers() == 0 && controller_.allRequestsTaken() &&
+        controller_.hasStored())
+        (void)controller_.startConsumer(controller_.txnQueues_.slots().front(), controller_.run_.session,
+                                        true);
     for (const TxnSlotPtr& slot : controller_.txnQueues_.slots()) {
         if (!controller_.txnQueues_.isForsaken(*slot)) continue;
         if (!controller_.bacIsAborted() &&
@@ -146,6 +187,15 @@ void QzcBaPerformanceMonitor::evaluateRequests() {
     } else {
         queue.changeWaitTime(-(waited / 8));
     }
+}
+
+Rc QzcBackupController::startMonitor() {
+    return startThread(u"B/A Performance", [this] {
+        QzcBaPerformanceMonitor(*this).Monitor();
+        finished_ = true;
+        changed();
+        status_->wakeUp();
+    });
 }
 
 }  // namespace zar

@@ -1,16 +1,35 @@
-#include "backup/transactions/transaction_producer.h"
-
+// A producer thread: it takes units of work from the controller, walks them and fills its
+// transaction queue.
 #include <algorithm>
+#include <memory>
 #include <new>
 
+#include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/request_handler.h"
 #include "backup/transactions/producer_context.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
-#include "session/session.h"
 
 namespace zar {
+
+class QzcTxnProducer {
+public:
+    explicit QzcTxnProducer(QzcBackupController& controller) : controller_(controller) {}
+
+    // Until there are no more requests. What it works over is the run's session or its own.
+    void Run();
+
+private:
+    Rc begin(TxnSlotPtr& slot);
+    void work(const TxnSlotPtr& slot);
+    Rc openSession();
+    void HandleQueue(baProducerCtx& ctx);
+    void handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec);
+
+    QzcBackupController& controller_;
+    std::shared_ptr<SessionObject> session_;
+};
 
 // Whatever becomes of it, nobody waits for a producer that is gone.
 void QzcTxnProducer::Run() {
@@ -85,6 +104,19 @@ void QzcTxnProducer::handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec) {
     if (rc.ok()) return;
     controller_.bacSetRunRc(rc, spec->fileSpec);
     controller_.bacAbortRun();
+}
+
+bool QzcBackupController::startProducer() {
+    {
+        const Lock lock(mutex_);
+        ++producers_;
+        producerStarting_ = true;
+    }
+    if (startThread(u"B/A Txn Producer", [this] { QzcTxnProducer(*this).Run(); }).ok()) return true;
+    const Lock lock(mutex_);
+    --producers_;
+    producerStarting_ = false;
+    return false;
 }
 
 }  // namespace zar
