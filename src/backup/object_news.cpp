@@ -22,8 +22,8 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     event.changedWhileRead = item.changedWhileRead;
     event.count = item.retries;
     event.secondCount = item.changeRetries;
-    event.bytesPreCompress = item.bytesRead;
-    event.bytesPostCompress = item.bytesSent;
+    event.bytesPreCompress = item.bytes.read;
+    event.bytesPostCompress = item.bytes.sent;
     if (const auto* counters = item.extras.find<TransferCounters>()) {
         event.lanFree = counters->lanFree;
         event.dedupExtents = counters->dedup[0];
@@ -47,26 +47,26 @@ void noteRequest(BackupEvent& event, RequestType type) {
     event.ofVolume = type == RequestType::vssImage;
 }
 
-void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib) {
+BackupEvent eventOf(const fileSpec_t& fileSpec, const attrib_t& attrib) {
     BackupEvent event;
     event.spec = &fileSpec;
     event.objectType = attrib.type;
     event.size = attrib.fileSize;
-    (void)tasklet.ccBackStatusCallbackRoutine(BackupNews::inspected, event);
+    return event;
+}
+
+void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib) {
+    (void)tasklet.ccBackStatusCallbackRoutine(BackupNews::inspected, eventOf(fileSpec, attrib));
 }
 
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
                 const attrib_t* attrib) {
-    BackupEvent event;
+    BackupEvent event = attrib ? eventOf(fileSpec, *attrib) : BackupEvent();
     event.action = AddCode::backupFile;
     event.spec = &fileSpec;
     event.result = why;
     event.inFileList = fileSpec.fileListEntry;
     event.systemObject = fileSpec.systemObject;
-    if (attrib) {
-        event.size = attrib->fileSize;
-        event.objectType = attrib->type;
-    }
     if (funcSpec) {
         noteRequest(event, funcSpec->request.opType);
         event.requestFailures = &funcSpec->failCount;

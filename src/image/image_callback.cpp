@@ -54,8 +54,8 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
     QzcTaskletStatus& tasklet = *ctx.tasklet;
     switch (static_cast<Event>(message.type)) {
         case Event::counted:
-            item.bytesRead += message.read;
-            item.bytesSent += message.sent;
+            item.bytes.read += message.read;
+            item.bytes.sent += message.sent;
             [[fallthrough]];
         case Event::progress:  // from whatever thread reads; people hear of the bytes as they are sent
             return ctx.controller.bacIsAborted() ? rc::abortedByUser : rc::success;
@@ -84,15 +84,15 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
         case Event::remoteOperation:
             return tasklet.ccMsgRemoteOperation(operationOf(message, item.fileSpec.fs));
         case Event::counters: {
-            item.bytesRead += message.read;
+            item.bytes.read += message.read;
             auto& counters = item.extras.get<TransferCounters>();
             if (message.hasDedup) {
                 counters.dedup = {counters.dedup[0] + 1, counters.dedup[1] + message.dedup[0],
                                   counters.dedup[2] + message.dedup[1], counters.dedup[3] + message.dedup[2],
                                   counters.dedup[4] + message.dedup[3]};
-                item.bytesSent = message.dedup[4] ? message.dedup[4] : message.dedup[1];
+                item.bytes.sent = message.dedup[4] ? message.dedup[4] : message.dedup[1];
             } else {
-                item.bytesSent += message.sent;
+                item.bytes.sent += message.sent;
             }
             counters.lanFree[0] += message.lanFree;
             return {};

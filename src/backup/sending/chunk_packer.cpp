@@ -30,7 +30,7 @@ Rc ChunkPacker::pack() {
 
 Rc ChunkPacker::put(const ChunkReader::Block& block) {
     if (const Rc wanted = verbs_.goOn(block.bytesRead); wanted.failed()) return wanted;
-    bytesRead_ += block.bytesRead;
+    bytes_.read += block.bytesRead;
     if (block.isHole()) return putHole(block);
     if (block.beginsPart)
         if (const Rc rc = beginPart(block.marker); rc.failed()) return rc;
@@ -109,7 +109,7 @@ Rc ChunkPacker::putChunk(std::size_t index, const ChunkId& chunk, ByteView bytes
 }
 
 Rc ChunkPacker::put(ByteView bytes) {
-    bytesSent_ += bytes.size();
+    bytes_.sent += bytes.size();
     const Rc rc = verbs_.put(bytes);
     return rc.ok() ? verbs_.SendVerb() : rc;
 }

@@ -14,14 +14,12 @@ namespace zar {
 class ChunkPacker {
 public:
     // All of them outlive it.
-    ChunkPacker(PackingTools& tools, const TxnItem& item, ChunkReader& reader, DataVerbs& verbs)
-        : tools_(tools), item_(item), reader_(reader), verbs_(verbs) {}
+    ChunkPacker(PackingTools& tools, const TxnItem& item, ChunkReader& reader, DataVerbs& verbs,
+                ByteCounts& bytes)
+        : tools_(tools), item_(item), reader_(reader), verbs_(verbs), bytes_(bytes) {}
 
     // Once.
     Rc pack();
-
-    std::uint64_t bytesRead() const { return bytesRead_; }
-    std::uint64_t bytesSent() const { return bytesSent_; }
 
 private:
     Rc put(const ChunkReader::Block& block);
@@ -34,7 +32,7 @@ private:
     const TxnItem& item_;
     ChunkReader& reader_;
     DataVerbs& verbs_;
-    std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
+    ByteCounts& bytes_;
     bool hasChunks_ = false;
 };
 

@@ -40,7 +40,7 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
 ChunkReader::~ChunkReader() {
     Lock lock(mutex_);
     stopped_ = true;
-    waitUntil(lock, [this] { return !filling_ && !digesting_ && !summing_; });
+    waitUntil(lock, [this] { return !filling_ && !digesting_.isUnderWay && !summing_.isUnderWay; });
 }
 
 std::uint64_t ChunkReader::Block::sizeOfPart() const {
@@ -53,8 +53,9 @@ std::uint64_t ChunkReader::Block::sizeOfPart() const {
 Rc ChunkReader::next(const Block*& block) {
     block = nullptr;
     Lock lock(mutex_);
-    waitUntil(lock, [this] { return digested_ > released_ || (atEnd_ && digested_ == filled_); });
-    if (digested_ == released_ || digestFailed_) return rc_;
+    const std::uint64_t& ready = digesting_.blocks;
+    waitUntil(lock, [&] { return ready > released_ || (atEnd_ && ready == filled_); });
+    if (ready == released_ || rc_.failed()) return rc_;
     block = &blocks_[released_ % blocks_.size()];
     return {};
 }
@@ -72,7 +73,7 @@ void ChunkReader::readAhead() {
 
 Rc ChunkReader::finish(std::optional<Md5Value>& digest) {
     Lock lock(mutex_);
-    waitUntil(lock, [this] { return summed_ == filled_ && !summing_; });
+    waitUntil(lock, [this] { return summing_.blocks == filled_ && !summing_.isUnderWay; });
     digest.reset();
     return rc_.failed() || !unsummed_.empty() ? rc_ : md5_.DigestFinal(digest.emplace());
 }
@@ -96,24 +97,22 @@ void ChunkReader::goOn(Lock& lock) {
     if (stopped_) return;
     if (!filling_ && !atEnd_ && hasRoom()) {
         filling_ = true;
-        run(lock, &ChunkReader::fillBlocks);
+        run(lock, [this]() noexcept { fillBlocks(); });
     }
-    if (!digesting_ && digested_ < filled_) {
-        digesting_ = true;
-        run(lock, &ChunkReader::digestBlocks);
-    }
-    if (!summing_ && summed_ < filled_) {
-        summing_ = true;
-        run(lock, &ChunkReader::sumBlocks);
+    for (Job* const job : {&digesting_, &summing_}) {
+        if (job->isUnderWay || job->blocks == filled_) continue;
+        job->isUnderWay = true;
+        run(lock, [this, job]() noexcept { doBlocks(*job); });
     }
 }
 
-void ChunkReader::run(Lock& lock, void (ChunkReader::*work)()) {
+template <class Work>
+void ChunkReader::run(Lock& lock, Work work) {
     lock.unlock();
     if (crew_)
-        crew_->run([this, work]() noexcept { (this->*work)(); });
+        crew_->run(work);
     else
-        (this->*work)();
+        work();
     lock.lock();
 }
 
@@ -143,22 +142,19 @@ void ChunkReader::fillBlocks() {
     changed();
 }
 
-void ChunkReader::digestBlocks() {
+void ChunkReader::doBlocks(Job& job) {
     Lock lock(mutex_);
-    while (!stopped_ && digested_ < filled_) {
-        Block& block = blocks_[digested_ % blocks_.size()];
+    while (!stopped_ && job.blocks < filled_) {
+        Block& block = blocks_[job.blocks % blocks_.size()];
         lock.unlock();
-        const Rc rc = digest(block);
+        const Rc rc = (this->*job.work)(block);
         lock.lock();
-        if (rc.failed()) {
-            rc_ = rc;
-            digestFailed_ = true;
-        }
-        ++digested_;
+        if (rc.failed()) rc_ = rc;
+        ++job.blocks;
         changed();
         if (crew_) goOn(lock);
     }
-    digesting_ = false;
+    job.isUnderWay = false;
     changed();
 }
 
@@ -177,25 +173,10 @@ Rc ChunkReader::digest(Block& block) {
     return {};
 }
 
-// It takes three times as long as the digests of the chunks.
-void ChunkReader::sumBlocks() {
-    Lock lock(mutex_);
-    while (!stopped_ && summed_ < filled_) {
-        const Block& block = blocks_[summed_ % blocks_.size()];
-        lock.unlock();
-        const Rc rc = block.chunks.empty() ? rc::success : sum(block);
-        lock.lock();
-        if (rc.failed()) rc_ = rc;
-        ++summed_;
-        changed();
-        if (crew_) goOn(lock);
-    }
-    summing_ = false;
-    changed();
-}
-
-// Most files are small, and one chunk: their digest is the server's to make.
-Rc ChunkReader::sum(const Block& block) {
+// It takes three times as long as the digests of the chunks. Most files are small, and one chunk: their
+// digest is the server's to make.
+Rc ChunkReader::sum(Block& block) {
+    if (block.chunks.empty()) return {};
     if (std::exchange(serverSums_, false) && block.chunks.size() == 1 && block.bytes.size() <= mostUnsummed) {
         unsummed_.assign(block.bytes.begin(), block.bytes.end());
         return {};

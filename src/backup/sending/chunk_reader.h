@@ -64,15 +64,21 @@ private:
     template <class Done>
     void waitUntil(Lock& lock, Done&& done);
     void goOn(Lock& lock);
-    void run(Lock& lock, void (ChunkReader::*work)());
+    template <class Work>
+    void run(Lock& lock, Work work);
     void changed();
-    bool hasRoom() const { return filled_ - std::min(released_, summed_) < blocks_.size(); }
+    bool hasRoom() const { return filled_ - std::min(released_, summing_.blocks) < blocks_.size(); }
 
+    // What is done with each block once it is filled, in their order.
+    struct Job {
+        Rc (ChunkReader::*work)(Block& block);
+        std::uint64_t blocks = 0;  // so far
+        bool isUnderWay = false;
+    };
     void fillBlocks();
-    void digestBlocks();
+    void doBlocks(Job& job);
     Rc digest(Block& block);
-    void sumBlocks();
-    Rc sum(const Block& block);
+    Rc sum(Block& block);
     // rc::finished behind the last one.
     Rc fill(std::size_t index);
     Rc read(Block& block, std::span<std::uint8_t> area, std::size_t& size, bool& isWhole);
@@ -100,9 +106,9 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::uint64_t changes_ = 0;
-    std::uint64_t filled_ = 0, digested_ = 0, summed_ = 0, released_ = 0;  // blocks so far
-    bool filling_ = false, digesting_ = false, summing_ = false, atEnd_ = false, stopped_ = false,
-         digestFailed_ = false;
+    std::uint64_t filled_ = 0, released_ = 0;  // blocks so far
+    Job digesting_{&ChunkReader::digest}, summing_{&ChunkReader::sum};
+    bool filling_ = false, atEnd_ = false, stopped_ = false;
     Rc rc_;
 };
 

@@ -8,13 +8,6 @@
 #include "object/file_names.h"
 
 namespace zar {
-namespace {
-
-SentVerbs::Way wayOf(const SendContext& context) {
-    return {context.session, context.confirm, context.crew, context.dedup, &context.tasklet};
-}
-
-}  // namespace
 
 FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, DataAhead ahead)
     : context_(context),
@@ -46,40 +39,23 @@ Rc FileDataSender::openSource() {
 }
 
 Rc FileDataSender::SendFileData() {
-    if (!ready_) return sendNow();
-    SentVerbs verbs(wayOf(context_), storagePoolOf(item_));
-    const Rc rc = ready_->sendBy(verbs);
-    item_.bytesRead = ready_->bytesRead();
-    item_.bytesSent = verbs.sentBytes();
-    count(verbs);
-    return rc;
-}
-
-// What deduplication has saved.
-void FileDataSender::count(const SentVerbs& verbs) {
-    if (verbs.chunkBytes() == 0) return;
-    item_.extras.get<TransferCounters>().dedup = {1, verbs.chunkBytes(), verbs.newBytes(), item_.bytesRead,
-                                                  item_.bytesSent};
-}
-
-Rc FileDataSender::packNow(SentVerbs& verbs) {
-    StreamPacker packer(context_.packing, *tools_, item_, source(), verbs);
-    const Rc rc = packer.pack();
-    item_.bytesRead = packer.bytesRead();
-    item_.bytesSent = packer.bytesSent();
-    return rc;
-}
-
-Rc FileDataSender::sendNow() {
-    SentVerbs verbs(wayOf(context_), storagePoolOf(item_));
-    const Rc sent = begun_ ? begun_->sendBy(verbs, item_) : packNow(verbs);
-    count(verbs);
+    SentVerbs verbs({context_.session, context_.confirm, context_.crew, context_.dedup, &context_.tasklet},
+                    storagePoolOf(item_));
+    const auto packNow = [&] {
+        return StreamPacker(context_.packing, *tools_, item_, source(), verbs, item_.bytes).pack();
+    };
+    const Rc sent = ready_ ? ready_->sendBy(verbs) : begun_ ? begun_->sendBy(verbs, item_) : packNow();
+    if (ready_) item_.bytes = {ready_->counts().read, verbs.sentBytes()};
+    if (verbs.chunkBytes() != 0)  // what deduplication has saved
+        item_.extras.get<TransferCounters>().dedup = {1, verbs.chunkBytes(), verbs.newBytes(),
+                                                      item_.bytes.read, item_.bytes.sent};
+    if (ready_) return sent;
     bool changed = false;
     const Rc closed = source().close(item_, changed);
     if (sent.failed()) return sent;
     if (closed.failed()) return closed;
     ZAR_TRACE(TR_COMPRESS, "'%s': %llu bytes read, %llu sent\n", fmGetFullName(item_.fileSpec),
-              item_.bytesRead, item_.bytesSent);
+              item_.bytes.read, item_.bytes.sent);
     return changed ? source().settleChange(item_) : Rc();
 }
 

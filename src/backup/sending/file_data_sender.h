@@ -25,9 +25,6 @@ public:
 
 private:
     Rc openSource();
-    Rc sendNow();
-    Rc packNow(SentVerbs& verbs);
-    void count(const SentVerbs& verbs);
     ObjectSource& source() { return own_ ? *own_ : begun_ ? begun_->source() : file_; }
 
     const SendContext& context_;

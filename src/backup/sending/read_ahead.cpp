@@ -40,10 +40,7 @@ std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules
     // What is compressed may grow.
     const std::size_t reserve = std::max<std::size_t>(read / (item.compress ? 2 : 8), 1024);
     std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + reserve));
-    StreamPacker packer(rules, tools, item, source, *data);
-    if (packer.pack().failed()) return nullptr;
-    data->bytesRead_ = packer.bytesRead();
-    data->bytesSent_ = packer.bytesSent();
+    if (StreamPacker(rules, tools, item, source, *data, data->counts_).pack().failed()) return nullptr;
     data->subfile_ = source.subfile();
     bool changed = false;
     return source.close(item, changed).ok() && !changed ? std::move(data) : nullptr;
@@ -131,10 +128,7 @@ bool BegunFile::isStill(const TxnItem& item) const {
 }
 
 Rc BegunFile::sendBy(DataVerbs& verbs, TxnItem& item) {
-    ChunkPacker packer(*tools_, item, *reader_, verbs);
-    const Rc rc = packer.pack();
-    item.bytesRead = packer.bytesRead();
-    item.bytesSent = packer.bytesSent();
+    const Rc rc = ChunkPacker(*tools_, item, *reader_, verbs, item.bytes).pack();
     reader_.reset();  // after a failure its crew may still read, and the source is closed next
     return rc;
 }

@@ -42,8 +42,7 @@ public:
     bool isFound() const { return found_.size() == chunks_.size(); }
     bool waitsForOther() const { return std::ranges::find(found_, Dedup::Found::underWay) != found_.end(); }
 
-    std::uint64_t bytesRead() const { return bytesRead_; }
-    std::uint64_t bytesSent() const { return bytesSent_; }
+    const ByteCounts& counts() const { return counts_; }
     const std::shared_ptr<SentSubfile>& subfile() const { return subfile_; }
 
 private:
@@ -75,7 +74,7 @@ private:
     std::vector<Dedup::Found> found_;
     std::size_t chunk_ = noChunk;
     std::optional<std::vector<std::uint8_t>> digest_;
-    std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
+    ByteCounts counts_;
     std::shared_ptr<SentSubfile> subfile_;  // as FileSource has it
 };
 

@@ -115,11 +115,11 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         PackingTools tools;
         FileSource source;
         ASSERT_EQ(source.open(items[i]), rc::success);
-        StreamPacker packer(rules_, tools, items[i], source, now);
-        ASSERT_EQ(packer.pack(), rc::success);
+        ByteCounts bytes;
+        ASSERT_EQ(StreamPacker(rules_, tools, items[i], source, now, bytes).pack(), rc::success);
         EXPECT_TRUE(before.all == now.all) << i;
         if (!travelsInChunks(items[i], rules_)) {
-            EXPECT_EQ(data.ready->bytesSent(), packer.bytesSent());
+            EXPECT_EQ(data.ready->counts().sent, bytes.sent);
         }
     }
     EXPECT_GT(readBefore, 200U);

@@ -46,12 +46,13 @@ SealedNames namesOf(const TxnItem& item, const PackingRules& rules) {
 }  // namespace
 
 SealedPacker::SealedPacker(const PackingRules& rules, PackingTools& tools, const TxnItem& item,
-                           ObjectSource& source, DataVerbs& verbs)
+                           ObjectSource& source, DataVerbs& verbs, ByteCounts& bytes)
     : tools_(tools),
       rules_(rules),
       item_(item),
       source_(source),
       verbs_(verbs),
+      bytes_(bytes),
       crew_(helpersFor(item, verbs)),
       areaSize_(static_cast<std::size_t>(
           std::clamp<std::uint64_t>(fioCalcStreamSize(item.attrib) + 1024, 2 * leastRoom, packedBlock))),
@@ -113,7 +114,7 @@ Rc SealedPacker::fill(Slot& slot) {
         if (ended_) break;
         if (rc.failed()) return rc;
         slot.size += count;
-        bytesRead_ += count;
+        bytes_.read += count;
         hole_ = std::exchange(marker_.zeros, 0);
         if (const Rc wanted = verbs_.goOn(count); wanted.failed()) return wanted;
     }
@@ -159,7 +160,7 @@ Rc SealedPacker::send(Slot& slot) {
 }
 
 Rc SealedPacker::put(ByteView bytes) {
-    bytesSent_ += bytes.size();
+    bytes_.sent += bytes.size();
     return verbs_.put(bytes);
 }
 

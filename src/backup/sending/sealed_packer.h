@@ -20,16 +20,13 @@ class SealedPacker {
 public:
     // All of them outlive it. The source is open when it begins.
     SealedPacker(const PackingRules& rules, PackingTools& tools, const TxnItem& item, ObjectSource& source,
-                 DataVerbs& verbs);
+                 DataVerbs& verbs, ByteCounts& bytes);
     ~SealedPacker();
     SealedPacker(const SealedPacker&) = delete;
     SealedPacker& operator=(const SealedPacker&) = delete;
 
     // Once.
     Rc pack();
-
-    std::uint64_t bytesRead() const { return bytesRead_; }
-    std::uint64_t bytesSent() const { return bytesSent_; }
 
 private:
     struct Slot {
@@ -54,6 +51,7 @@ private:
     const TxnItem& item_;
     ObjectSource& source_;
     DataVerbs& verbs_;
+    ByteCounts& bytes_;
     Crew* const crew_;
 
     sendMarkerState marker_;  // without parts
@@ -62,7 +60,6 @@ private:
     std::size_t areaSize_;
     std::vector<Slot> slots_;  // in turn
     SealedKey key_{};
-    std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
 };
 
 }  // namespace zar

@@ -20,19 +20,9 @@ Rc StreamPacker::pack() {
         constexpr std::uint64_t worthHelp = 1 << 20;
         Crew* const helpers = item_.attrib.fileSize < worthHelp ? nullptr : verbs_.helpers();
         ChunkReader reader(rules_, tools_, item_, source_, helpers);
-        ChunkPacker packer(tools_, item_, reader, verbs_);
-        const Rc rc = packer.pack();
-        bytesRead_ = packer.bytesRead();
-        bytesSent_ = packer.bytesSent();
-        return rc;
+        return ChunkPacker(tools_, item_, reader, verbs_, bytes_).pack();
     }
-    if (item_.encryption.sealed) {
-        SealedPacker packer(rules_, tools_, item_, source_, verbs_);
-        const Rc rc = packer.pack();
-        bytesRead_ = packer.bytesRead();
-        bytesSent_ = packer.bytesSent();
-        return rc;
-    }
+    if (item_.encryption.sealed) return SealedPacker(rules_, tools_, item_, source_, verbs_, bytes_).pack();
     Rc rc;
     cipher_ = tools_.cipherFor(item_, rc);
     if (rc.failed()) return rc;
@@ -70,7 +60,7 @@ Rc StreamPacker::packPlain() {
             std::memmove(room.data(), room.data() + reserved, count);
         }
         verbs_.add(count);
-        bytesRead_ = bytesSent_ += count;
+        bytes_.read = bytes_.sent += count;
         if (const Rc sent = verbs_.SendVerb(); sent.failed()) return sent;
     }
 }
@@ -97,7 +87,7 @@ Rc StreamPacker::packTransformed() {
             if (const Rc begun = beginPart(item_.compress); begun.failed()) return begun;
         }
         block_ = input.first(count);
-        bytesRead_ += count;
+        bytes_.read += count;
         part_.read += count;
         if (const Rc put = this->put(block_); put.failed()) return put;
     }
@@ -207,7 +197,7 @@ Rc StreamPacker::encipher(Piece piece, ByteView bytes) {
 Rc StreamPacker::sendVerb() {
     if (hasGrown()) return rc::grewCompressed;
     part_.sent = true;
-    bytesSent_ += verbs_.filled();
+    bytes_.sent += verbs_.filled();
     return verbs_.SendVerb();
 }
 

@@ -18,14 +18,17 @@ class StreamPacker {
 public:
     // All of them outlive it. The source is open when it begins.
     StreamPacker(const PackingRules& rules, PackingTools& tools, const TxnItem& item, ObjectSource& source,
-                 DataVerbs& verbs)
-        : rules_(rules), tools_(tools), item_(item), source_(source), verbs_(verbs), marker_(rules.marker) {}
+                 DataVerbs& verbs, ByteCounts& bytes)
+        : rules_(rules),
+          tools_(tools),
+          item_(item),
+          source_(source),
+          verbs_(verbs),
+          bytes_(bytes),
+          marker_(rules.marker) {}
 
     // Once. rc::grewCompressed: the object is to be sent again, as it is.
     Rc pack();
-
-    std::uint64_t bytesRead() const { return bytesRead_; }
-    std::uint64_t bytesSent() const { return bytesSent_; }
 
 private:
     Rc packPlain();
@@ -55,11 +58,11 @@ private:
     const TxnItem& item_;
     ObjectSource& source_;
     DataVerbs& verbs_;
+    ByteCounts& bytes_;
     Crypto* cipher_ = nullptr;
 
     sendMarkerState marker_;
     bool begun_ = false;
-    std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
 
     std::span<std::uint8_t> compressed_;  // on its way to the cipher
     ByteView block_;                      // that was read last

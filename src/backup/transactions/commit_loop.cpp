@@ -249,7 +249,7 @@ Rc CommitLoop::begin(Round& round) {
 // Sends the object and finds out where it stands then.
 Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& stopHere) {
     item.verbSent = item.changedWhileRead = false;
-    item.bytesSent = item.bytesRead = 0;
+    item.bytes = {};
     traceMsg(TR_TXN, 20246, item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll);
     item.status = sendIt(round, item, std::move(ahead));
     if (item.status.failed()) traceMsg(TR_TXN, 20251, item.status);
@@ -272,8 +272,8 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& st
     spec_.fsValue = item.fileSpec.fsID;
     if (item.verbSent) {
         ++round.objects;
-        round.bytes += item.bytesSent;
-        uncounted_ += item.bytesSent;
+        round.bytes += item.bytes.sent;
+        uncounted_ += item.bytes.sent;
         const bool isWorthIt = uncounted_ >= enoughToCount || &item == &spec_.items.back();
         if (session_.attr.mode == SessionMode::lanFree && isWorthIt) {
             uncounted_ = 0;

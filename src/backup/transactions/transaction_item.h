@@ -32,7 +32,6 @@ enum class Serialization : std::uint8_t {
 // of traces.
 class ItemState {
 public:
-    bool isToSend() const { return has(toSendBit); }
     bool isDone() const { return has(doneBit); }
     bool isSetAside() const { return has(asideBit); }
     bool isAlone() const { return has(aloneBit); }
@@ -70,12 +69,6 @@ struct ObjectEncryption {
     bool sealed = false;  // in the form that proves itself, which ENCRYPTIONTYPE can replace by an old one
 
     bool on() const { return algorithm != EncrAlg::none; }
-    // As attribute records and data headers have it.
-    std::uint8_t typeByte() const {
-        return on() ? static_cast<std::uint8_t>(static_cast<std::uint32_t>(algorithm) |
-                                                (transparent ? 0xC0U : 0x80U))
-                    : std::uint8_t{0};
-    }
 };
 
 // --- What only some objects have, among their extras ---
@@ -103,6 +96,10 @@ struct TransferCounters {
     std::array<std::uint64_t, 5> dedup{};  // objects, bytes, new bytes, data before and after compression
 };
 
+struct ByteCounts {
+    std::uint64_t read = 0, sent = 0;
+};
+
 struct TxnItem {
     AddCode kind = AddCode::none;
     fileSpec_t fileSpec;
@@ -126,7 +123,7 @@ struct TxnItem {
     bool changedWhileRead = false;    // and what was sent was kept all the same
     bool estimateExceeded = false;    // the server wants a larger estimate of its size
     bool verbSent = false;            // in this try: the server knows of the object
-    std::uint64_t bytesSent = 0, bytesRead = 0;
+    ByteCounts bytes;                 // of its data, in this try
 
     Extras extras;
 };

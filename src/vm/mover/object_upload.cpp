@@ -140,10 +140,9 @@ Rc ObjectUpload::pack() try {
     item.dedup = rules.chunks != nullptr;
     item.compress = what_.compress;
     SentVerbs verbs({.session = session_, .confirm = confirm_, .crew = readers_, .dedup = dedup_});
-    StreamPacker packer(rules, tools_, item, pipe_, verbs);
-    const Rc rc = packer.pack();
+    const Rc rc = StreamPacker(rules, tools_, item, pipe_, verbs, item.bytes).pack();
     sent_.newBytes = verbs.newBytes();
-    sent_.travelled = packer.bytesSent();
+    sent_.travelled = item.bytes.sent;
     return rc;
 } catch (const std::bad_alloc&) {
     return rc::noMemory;
