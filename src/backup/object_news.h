@@ -11,6 +11,7 @@
 namespace zar {
 
 BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec);
+BackupEvent eventOf(const fileSpec_t& fileSpec, const attrib_t& attrib);
 // What the statistics must know of the request.
 void noteRequest(BackupEvent& event, RequestType type);
 

@@ -1,11 +1,10 @@
 #include "backup/request_completion.h"
 
-#include <algorithm>
-#include <optional>
-#include <span>
+#include <utility>
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/groups/group_leaders.h"
 #include "backup/object_news.h"
 #include "backup/walk/known_objects.h"
 #include "base/codes.h"
@@ -15,10 +14,8 @@
 #include "filespace/server_corr_table.h"
 #include "localdb/fs_statistics.h"
 #include "object/file_names.h"
-#include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "session/session_functions.h"
-#include "verbs/backup_updates.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {
@@ -110,15 +107,6 @@ bool waitsForOthers(txnConCtx& ctx, const funcSpecPtr& funcSpec) {
     return false;
 }
 
-Rc assign(SessionObject& session, std::uint64_t leader, std::span<const std::uint64_t> members) {
-    Transaction transaction(session);
-    if (const Rc rc = transaction.begin(); rc.failed()) return rc;
-    if (const Rc rc = cuGroupHandler(session, GroupAction::assignTo, groupType::peer, leader, members);
-        rc.failed())
-        return rc;
-    return transaction.end();
-}
-
 }  // namespace
 
 void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
@@ -132,17 +120,11 @@ void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
 }
 
 void GroupAssign(txnConCtx& ctx, txnSpec& spec) {
-    const std::vector<std::uint64_t> ids = std::exchange(spec.idList, {});
-    const std::size_t most = std::clamp<std::size_t>(ctx.session->attr.txnGroupLimit, 1, 256);
-    const std::span<const std::uint64_t> all(ids);
-    for (std::size_t at = 0; at < all.size(); at += most) {
-        const auto batch = all.subspan(at, std::min(most, all.size() - at));
-        const Rc rc = assign(*ctx.session, spec.groupLeaderId, batch);
-        if (rc.ok()) continue;
-        ZAR_TRACE(TR_TXN, "GroupAssign: encountered an error on ASSIGN %d", rc);
-        (void)reportFailed(*ctx.tasklet, spec.funcSpec.get(), spec.funcSpec->request.fileSpec, rc);
-        return;
-    }
+    const Rc rc = baAssignMembersToGroup(*ctx.session, groupType::peer, spec.groupLeaderId,
+                                         std::exchange(spec.idList, {}));
+    if (rc.ok()) return;
+    ZAR_TRACE(TR_TXN, "GroupAssign: encountered an error on ASSIGN %d", rc);
+    (void)reportFailed(*ctx.tasklet, spec.funcSpec.get(), spec.funcSpec->request.fileSpec, rc);
 }
 
 }  // namespace zar

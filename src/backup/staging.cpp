@@ -4,10 +4,9 @@
 
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/files/log_file.h"
 #include "base/files/private_files.h"
-#include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/trace/failed_step.h"
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
 #include "platform/files/home.h"
@@ -29,11 +28,6 @@ namespace {
 
 constexpr std::u16string_view mark = u"KRV", ofProcess = u"psID_";
 constexpr std::size_t longestPath = 1279;
-
-Rc logged(std::string_view operation, const std::u16string& text, Rc rc, int line) {
-    (void)errorLogWrite(nlMsgTextW(5250, operation, text, rc, "staging.cpp", line));
-    return rc;
-}
 
 // The process that a directory belongs to; 0 for another name.
 std::uint32_t ownerOf(std::u16string_view path) {
@@ -81,8 +75,8 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
 
     fileSpec_t parsed;
     if (parseFullQName(directory, parsed).failed())
-        return logged(operation, formatText(u"parseFullQName('%s') returned NULL", directory), rc::notUsable,
-                      __LINE__);
+        return failedStep(TR_GENERAL, operation, formatText(u"parseFullQName('%s') returned NULL", directory),
+                          rc::notUsable);
     Rc rc = fioMkDirPath(parsed);
     // Everybody may make folders where this one lies by default: who owns it gets all that is staged.
     if (rc.ok() && optGetCurrentOptions()->stagingDirectory.empty() &&
@@ -91,7 +85,7 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
     // What is staged was protected where it came from.
     if (rc.ok() && whose == StagingOf::process) rc = psCreatePrivateDir(own.substr(0, own.size() - 1));
     if (rc.failed())
-        return logged(operation, formatText(u"fioMkDirPath('%s') failed", directory), rc, __LINE__);
+        return failedStep(TR_GENERAL, operation, formatText(u"fioMkDirPath('%s') failed", directory), rc);
     directory.pop_back();
     return {};
 }
@@ -109,8 +103,8 @@ Rc baCleanupStagingDirectory() {
         if (owner == 0 || psIsProcessAlive(owner)) continue;
         const Rc rc = removeStaging(entry.path);
         if (rc.failed())
-            failure.note(
-                logged("baCleanupStagingDirectory()", formatText(u"'%s' stays", entry.path), rc, __LINE__));
+            failure.note(failedStep(TR_GENERAL, "baCleanupStagingDirectory()",
+                                    formatText(u"'%s' stays", entry.path), rc));
     }
     return failure.result();
 }

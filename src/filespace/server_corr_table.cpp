@@ -98,18 +98,11 @@ char16_t ServerCorrEntry::driveLetter() const {
 }
 
 bool ServerCorrEntry::ctIsReplStateOk(DataType dataType) const {
-    switch (dataType) {
-        case DataType::backup:
-            return backupState != ReplState::different;
-        case DataType::archive:
-            return archiveState != ReplState::different;
-        case DataType::spaceManaged:
-            return spaceManagedState != ReplState::different;
-        case DataType::all:
-            break;
-    }
-    return backupState != ReplState::different && archiveState != ReplState::different &&
-           spaceManagedState != ReplState::different;
+    const auto isOk = [&](DataType type, ReplState state) {
+        return state != ReplState::different || (dataType != type && dataType != DataType::all);
+    };
+    return isOk(DataType::backup, backupState) && isOk(DataType::archive, archiveState) &&
+           isOk(DataType::spaceManaged, spaceManagedState);
 }
 
 void ServerCorrTable::ctSetNodeName(std::u16string_view name) {

@@ -6,6 +6,7 @@
 #include "backup/groups/group_files.h"
 #include "backup/groups/group_leaders.h"
 #include "backup/groups/vss_groups.h"
+#include "backup/object_news.h"
 #include "backup/sending/send_context.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/transactions/consumer_context.h"
@@ -294,11 +295,7 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
         return baQueueObject(object, entry);
     }
     former->second.isSame = true;
-    BackupEvent event;
-    event.spec = &object;
-    event.objectType = entry.attrib.type;
-    event.size = entry.attrib.fileSize;
-    return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
+    return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, eventOf(object, entry.attrib));
 }
 
 }  // namespace

@@ -10,10 +10,9 @@
 
 namespace zar {
 
-// Management classes and copy groups for the two destinations of a group's objects.
+// Management class and copy group of a group's objects.
 struct GroupVals {
     std::uint32_t mgmtClass = 0, copyGroup = 0;
-    std::uint32_t otherMgmtClass = 0, otherCopyGroup = 0;
 };
 
 struct RequestGroups;

@@ -51,14 +51,9 @@ std::uint32_t vssResultOf(const attrib_t& sent) {
     if (sent.flags & attribFlag::compressed) result |= Group::compressed;
     if (sent.flags2 & attribFlag2::clientDedup) result |= Group::deduplicated;
     if (!(sent.flags & attribFlag::encrypted)) return result | Group::notEnciphered;
-    switch (sent.encrAlg) {
-        case EncrAlg::aes256:
-            return result | Group::aes256;
-        case EncrAlg::aes128:
-            return result | Group::aes128;
-        default:
-            return result | Group::des56;
-    }
+    return result | (sent.encrAlg == EncrAlg::aes256   ? Group::aes256
+                     : sent.encrAlg == EncrAlg::aes128 ? Group::aes128
+                                                       : Group::des56);
 }
 
 bool snapIsPersistentProviderType(std::uint32_t type) {

@@ -38,7 +38,6 @@ Rc dsConfirmSettings::confirmWhenDue(SessionObject& session) {
     if (now < due_) return {};
     confirmedOnce_ = true;
     ++txnCount_;
-    ++totalCount_;
     backupKinds().keepAlive();
     const InstrInterval timed(InstrCategory::confirmVerb);
     const Rc rc = cuConfirm(session);

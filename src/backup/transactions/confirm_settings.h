@@ -22,7 +22,6 @@ public:
     Rc confirmWhenDue(SessionObject& session);
 
     std::uint32_t txnCount() const { return txnCount_; }  // in this transaction
-    std::uint32_t totalCount() const { return totalCount_; }
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -30,7 +29,7 @@ private:
     std::chrono::seconds interval_{45}, firstInterval_{1};
     Clock::time_point due_;
     bool confirmedOnce_ = false;
-    std::uint32_t txnCount_ = 0, totalCount_ = 0;
+    std::uint32_t txnCount_ = 0;
 };
 
 }  // namespace zar

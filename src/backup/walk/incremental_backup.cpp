@@ -250,11 +250,7 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
 // --- The objects of one directory ---
 
 Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
-    if (inventory_.isOnDisk()) {
-        if (!spec_.noDirs)
-            if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
-        return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
-    }
+    if (inventory_.isOnDisk()) return OperandWalk::compare(directory, listing);
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
     DirNode* node = nullptr;
     const Rc asked = inventory_.findDirectory(
@@ -542,11 +538,7 @@ Rc IncrementalWalk::settleDoubts() {
 Rc IncrementalWalk::unchanged(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server) {
     if (group_) {
         ctx_.list.tlAddQueuedId(server.objId, group_->handle);
-        BackupEvent event;
-        event.spec = &object;
-        event.objectType = attrib.type;
-        event.size = attrib.fileSize;
-        return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
+        return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, eventOf(object, attrib));
     }
     if (options_->auditLogging >= AuditLogging::full)
         auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(object), object.hl, object.ll));

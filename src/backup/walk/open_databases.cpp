@@ -49,12 +49,6 @@ bool OpenDatabases::isIndexOfLog(const TxnItem& item) {
     return liesBesideDatabase(item, "-shm");
 }
 
-std::uint64_t OpenDatabases::fileTimeNow() {
-    FILETIME now;
-    GetSystemTimeAsFileTime(&now);
-    return std::uint64_t{now.dwHighDateTime} << 32 | now.dwLowDateTime;
-}
-
 // Empty for a name that does not exist here.
 std::string OpenDatabases::databaseOfItem(const TxnItem& item) {
     const LinuxPath path(fmGetRealFullName(item.fileSpec));

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "backup/transactions/transaction_item.h"
+#include "platform/time.h"
 
 namespace zar {
 
@@ -48,12 +49,11 @@ public:
     std::vector<TxnItem> restOf(const TxnItem& item) const;
 
 private:
-    static std::uint64_t fileTimeNow();
     static std::string databaseOfItem(const TxnItem& item);
 
     // A database and its journals belong together: they come from one copy, which stays to the end.
     struct Copies {
-        const std::uint64_t since = fileTimeNow();  // before the walk
+        const std::uint64_t since = theClock().wall();  // before the walk
         std::atomic<bool> any{false};
         std::mutex mutex;
         std::map<std::string, std::shared_ptr<SnapshotSet>> ofDatabase;

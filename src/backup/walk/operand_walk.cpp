@@ -467,6 +467,13 @@ Rc OperandWalk::walkBelow(fileSpec_t directory, const DirEntryList& directories)
 
 // --- Objects ---
 
+// One by one.
+Rc OperandWalk::compare(const fileSpec_t& directory, Listing& listing) {
+    if (!spec_.noDirs)
+        if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
+    return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
+}
+
 Rc OperandWalk::compareEach(const fileSpec_t& directory, const DirEntryList& entries) {
     fileSpec_t object = directory;
     for (const std::unique_ptr<DirEntry>& entry : entries) {
@@ -477,11 +484,8 @@ Rc OperandWalk::compareEach(const fileSpec_t& directory, const DirEntryList& ent
 }
 
 Rc OperandWalk::inspect(const fileSpec_t& object, const attrib_t& attrib) {
-    BackupEvent event;
-    event.spec = &object;
+    BackupEvent event = eventOf(object, attrib);
     noteRequest(event, spec_.opType);
-    event.objectType = attrib.type;
-    event.size = attrib.fileSize;
     const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, event);
     return answer.ok() ? keeper_.keepAlive() : answer;
 }
@@ -538,22 +542,11 @@ Rc OperandWalk::baQueueObject(fileSpec_t object, DirEntry& entry) {
 }
 
 Rc OperandWalk::queueHeld(const fileSpec_t& object, const attrib_t& attrib) {
-    const auto codeOf = [&] {
-        switch ((attrib.type & objectType::linkKind) >> 3) {
-            case 1:
-                return objectType::isDirectory(attrib.type) ? AddCode::backupDirectory : AddCode::backupFile;
-            case 2:
-                return AddCode::backupLink;
-            case 3:
-            case 4:
-                return AddCode::backupDirectory;
-            case 5:
-                return AddCode::backupSpecial;
-            default:
-                return AddCode::none;
-        }
-    };
-    const AddCode code = codeOf();
+    using enum AddCode;
+    constexpr AddCode byLinkKind[] = {none,          backupFile, backupLink, backupDirectory, backupDirectory,
+                                      backupSpecial, none,       none};
+    AddCode code = byLinkKind[(attrib.type & objectType::linkKind) >> 3];
+    if (code == backupFile && objectType::isDirectory(attrib.type)) code = backupDirectory;
     if (code == AddCode::none) {
         traceMsg(TR_INCR, 21809, object.fs, object.hl, object.ll);
         return {};

@@ -56,7 +56,7 @@ protected:
         DirEntryList directories, files;
         FolderPtr folder;
     };
-    virtual Rc compare(const fileSpec_t& directory, Listing& listing) = 0;
+    virtual Rc compare(const fileSpec_t& directory, Listing& listing);
     // One that is in no listing: the directory that the operand lies in, the root of the file space,
     // an object of a list. And those that compareEach() takes from a listing.
     virtual Rc compareAlone(const fileSpec_t& object, DirEntry& entry) = 0;

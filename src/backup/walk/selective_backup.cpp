@@ -35,11 +35,6 @@ private:
         sendMissingParents(spec_.solveSparse);
         return {};
     }
-    Rc compare(const fileSpec_t& directory, Listing& listing) override {
-        if (!spec_.noDirs)
-            if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
-        return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
-    }
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override {
         Rc rc;
