@@ -1,20 +1,17 @@
 #include "platform/snapshots/provider.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <set>
 #include <sstream>
 #include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/debts.h"
-#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/disk_records.h"
@@ -69,80 +66,6 @@ std::string mountOf(const Piece& piece) {
 
 constexpr std::string_view halfReverted = "reverting";
 
-std::string noteOf(const std::string& disk) {
-    const Machine* const machine = current<Machine>();
-    std::string name = disk;
-    std::ranges::replace(name, '/', '%');
-    return machine ? machine->file("targets/" + name) : std::string();
-}
-
-// What the system has no path for is not known: 0.
-off_t sizeOf(const std::string& disk) {
-    const Descriptor file(open(disk.c_str(), O_RDONLY | O_CLOEXEC));
-    return file.open() ? lseek(file.number(), 0, SEEK_END) : 0;
-}
-
-bool fits(const std::string& disk, off_t needed) {
-    const off_t has = sizeOf(disk);
-    return has == 0 || has >= needed;
-}
-
-// Disks of a storage system that its copies may use, as a provider's text names them. Each holds one copy: a
-// file in the machine's directory says which, from before it is made until it is removed.
-class TargetDisks {
-public:
-    explicit TargetDisks(std::vector<std::string> disks) : disks_(std::move(disks)) {}
-
-    bool empty() const { return disks_.empty(); }
-    // Whether lock() would find one; those of the copies of a set count as free.
-    bool haveFree(const std::string& original, const std::string& set) const;
-    // The first free one that is large enough for the original. ERROR_BUSY when there is none.
-    DWORD lock(const std::string& copy, const std::string& original) const;
-    std::string diskOf(const std::string& copy) const;  // empty when it has none
-    void giveBack(const std::string& copy) const;
-
-private:
-    const std::vector<std::string> disks_;
-};
-
-bool TargetDisks::haveFree(const std::string& original, const std::string& set) const {
-    const off_t needed = sizeOf(original);
-    return std::ranges::any_of(disks_, [&](const std::string& disk) {
-        std::string holds;
-        const bool isFree =
-            readWholeFile(noteOf(disk), holds) != 0 || (!set.empty() && holds.starts_with(set));
-        return isFree && fits(disk, needed);
-    });
-}
-
-// A link is there whole or not at all, and never takes another one's place.
-DWORD TargetDisks::lock(const std::string& copy, const std::string& original) const {
-    const std::string folder = std::filesystem::path(noteOf("any")).parent_path(),
-                      mine = folder + "/." + copy;
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    std::ofstream note(mine, std::ios::trunc);
-    note << copy;
-    note.close();
-    if (!note) return ERROR_ACCESS_DENIED;
-    const off_t needed = sizeOf(original);
-    const bool isLocked = std::ranges::any_of(disks_, [&](const std::string& disk) {
-        return fits(disk, needed) && link(mine.c_str(), noteOf(disk).c_str()) == 0;
-    });
-    unlink(mine.c_str());
-    return isLocked ? 0 : ERROR_BUSY;
-}
-
-std::string TargetDisks::diskOf(const std::string& copy) const {
-    for (const std::string& disk : disks_)
-        if (std::string holds; readWholeFile(noteOf(disk), holds) == 0 && holds == copy) return disk;
-    return {};
-}
-
-void TargetDisks::giveBack(const std::string& copy) const {
-    if (const std::string disk = diskOf(copy); !disk.empty()) unlink(noteOf(disk).c_str());
-}
-
 }  // namespace
 
 ProviderMaker::ProviderMaker(std::string_view text) : parts_(readText(text, {"disk"})) {
@@ -193,7 +116,7 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
     const DWORD error = runCommand({.line = command,
                                     .variables = {{"DISK", piece.of},
                                                   {"ID", copy.id},
-                                                  {"TARGET", TargetDisks(targetsOf(piece)).diskOf(copy.id)},
+                                                  {"TARGET", targetsOf(piece).diskOf(copy.id)},
                                                   {"TYPE", copy.type},
                                                   {"ROOT", copy.directory.empty() ? "/" : copy.directory},
                                                   {"AT", at}},
@@ -203,19 +126,19 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
     return error;
 }
 
-std::vector<std::string> ProviderMaker::targetsOf(const Piece& piece) {
+TargetDisks ProviderMaker::targetsOf(const Piece& piece) {
     const auto its =
         std::ranges::find_if(disks(), [&](const TextPart& disk) { return disk.get("disk") == piece.of; });
-    return its == disks().end() ? parts_.front().all("target") : its->all("target");
+    return TargetDisks(its == disks().end() ? parts_.front().all("target") : its->all("target"));
 }
 
 bool ProviderMaker::hasRoom(const Piece& piece, const std::string& withoutSet) {
-    const TargetDisks targets(targetsOf(piece));
+    const TargetDisks targets = targetsOf(piece);
     return targets.empty() || targets.haveFree(piece.of, withoutSet);
 }
 
 DWORD ProviderMaker::take(const Piece& piece) {
-    const TargetDisks targets(targetsOf(piece));
+    const TargetDisks targets = targetsOf(piece);
     const std::string copy = CopyName(piece.copy).id;
     if (!targets.empty())
         if (const DWORD error = targets.lock(copy, piece.of)) return error;
@@ -250,7 +173,7 @@ DWORD ProviderMaker::begin(const SetRecord& record) {
 DWORD ProviderMaker::remove(const Piece& piece) {
     if (const DWORD error = run("remove", piece, {})) return error;
     const CopyName copy(piece.copy);
-    TargetDisks(targetsOf(piece)).giveBack(copy.id);
+    targetsOf(piece).giveBack(copy.id);
     static_cast<void>(forgetOnDisk(copy.directory, copy.set()));
     return 0;
 }

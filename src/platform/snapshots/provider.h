@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/target_disks.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {
@@ -42,7 +43,7 @@ private:
     DWORD run(std::string_view word, const Piece& piece, const std::string& at,
               std::string* output = nullptr);
     const std::vector<TextPart>& disks();
-    std::vector<std::string> targetsOf(const Piece& piece);
+    TargetDisks targetsOf(const Piece& piece);
 
     std::string name_;
     std::vector<TextPart> parts_;
