@@ -50,18 +50,15 @@ Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector
                                    .objState = ObjState::any,
                                    .wildcards = NOENCODE});
     if (rc.failed()) return rc;
-    BackupAnswers answers(session);
-    BackupObject object;
-    while ((rc = cuGetBackQryResp(answers, object)).ok())
-        if (object.isGroupLeader && !isOpenGroup(object.hl)) {
-            const VssGroupInformation its =
-                vssGroupInformationOf(object.attrib).value_or(VssGroupInformation());
-            found.push_back({object.record.objId, object.record.insDate, its.backupTime,
-                             object.attrib.fileSize, object.record.objState == ObjState::active,
-                             (its.state & VssGroupInformation::incomplete) == 0});
-        }
+    rc = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
+        if (!object.isGroupLeader || isOpenGroup(object.hl)) return;
+        const VssGroupInformation its = vssGroupInformationOf(object.attrib).value_or(VssGroupInformation());
+        found.push_back({object.record.objId, object.record.insDate, its.backupTime, object.attrib.fileSize,
+                         object.record.objState == ObjState::active,
+                         (its.state & VssGroupInformation::incomplete) == 0});
+    });
     std::ranges::sort(found, std::greater(), &SystemStateVersion::id);
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    return rc;
 }
 
 Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& found, fileSpec_t* leader) {

@@ -89,6 +89,15 @@ private:
 Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
 Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
 
+// All that are left, one after another. To have none is no failure.
+template <class Use>
+Rc forEachAnswer(BackupAnswers answers, Use use) {
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok()) use(object);
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+}
+
 // Answers to cuPitReconQry. With the action reconNameOnly an object may have no attributes.
 Rc cuGetPitReconQryResp(BackupAnswers& answers, BackupObject& object);
 inline constexpr std::uint8_t reconNameOnly = 1;

@@ -26,15 +26,6 @@ bool isMeant(const VssQuery& query, const vssCompInfo& component) {
            vssIsCalled(component, query.component);
 }
 
-Rc readAnswers(SessionObject& session, const std::function<Rc(const BackupObject&)>& use) {
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok())
-        if (const Rc used = use(object); used.failed()) return used;
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
-}
-
 Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, const VssQuery& query,
                   BackupDest destination, std::vector<VssStoredBackup>& backups) {
     fileSpec_t spec;
@@ -51,7 +42,8 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
              .objState = query.inactive || !query.pitDate.isZero() ? ObjState::any : ObjState::active});
         rc.failed())
         return rc;
-    return readAnswers(session, [&](const BackupObject& object) -> Rc {
+    FirstFailure failure;
+    const auto take = [&](const BackupObject& object) -> Rc {
         const auto information = vssGroupInformationOf(object.attrib);
         const bool isPart = object.record.groupObjId != 0;  // of another one
         if (!object.isGroupLeader || isPart || isOpenGroup(object.hl) || !information ||
@@ -75,7 +67,10 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
             {backup.fsName, object.hl, object.ll, information->backupTime, {backup.id}}, backup.token);
         backups.push_back(std::move(backup));
         return rc;
-    });
+    };
+    failure.note(forEachAnswer(BackupAnswers(session),
+                               [&](const BackupObject& object) { failure.note(take(object)); }));
+    return failure.result();
 }
 
 }  // namespace
@@ -149,11 +144,10 @@ Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t le
                                                 .objState = ObjState::any});
         rc.failed())
         return vssFailed("VssGetXMLGroupId", formatText(u"cuBackQryGroups() returned '%d'", rc), rc);
-    const Rc rc = readAnswers(session, [&](const BackupObject& object) {
-        if (!object.isGroupLeader || object.hl != vssMetadataGroup) return Rc();
+    const Rc rc = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
+        if (!object.isGroupLeader || object.hl != vssMetadataGroup) return;
         id = object.record.objId;
         directory = std::u16string_view(object.ll).substr(1);
-        return Rc();
     });
     if (rc.ok() && id == 0) return vssFailed("VssGetXMLGroupId", u"XML group id is 0", abortReason::noMatch);
     return rc;

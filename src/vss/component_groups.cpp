@@ -14,7 +14,6 @@
 #include "verbs/backup_updates.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
-#include "vss/writer_selection.h"
 
 namespace zar {
 namespace {
@@ -53,12 +52,9 @@ Rc findBackups(SessionObject& session, const fileSpec_t& fileSpace, vssCompInfo 
             session, {.spec = leaders, .objType = ObjType::groupBase, .node = session.attr.names.node()});
         rc.failed())
         return rc;
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok())
+    return forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
         if (object.isGroupLeader && !isOpenGroup(object.hl)) found.push_back(object);
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    });
 }
 
 // Incremental groups have the date in their names, so what an interrupted backup left of one is nobody's.
@@ -72,16 +68,12 @@ Rc removeInterrupted(SessionObject& session, const fileSpec_t& fileSpace, const 
         rc.failed())
         return rc;
     std::vector<std::uint64_t> left;
-    {
-        BackupAnswers answers(session);
-        BackupObject object;
-        Rc rc;
-        while ((rc = cuGetBackQryResp(answers, object)).ok())
-            if (isOpenGroup(object.hl)) left.push_back(object.record.objId);
-        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
-    }
-    for (const std::uint64_t id : left) static_cast<void>(GroupRecoveryProcess(session, id));
-    return {};
+    const Rc rc = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
+        if (isOpenGroup(object.hl)) left.push_back(object.record.objId);
+    });
+    if (rc.ok())
+        for (const std::uint64_t id : left) static_cast<void>(GroupRecoveryProcess(session, id));
+    return rc;
 }
 
 }  // namespace
@@ -145,16 +137,10 @@ Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint6
 }
 
 void vssTellServer(SessionObject& session, const vssCompInfo& component) {
-    const auto isOneOf = [&](std::initializer_list<std::u16string_view> names) {
-        return std::ranges::any_of(names,
-                                   [&](auto name) { return StriCmp(component.writerName, name) == 0; });
-    };
-    const std::u16string application =
-        isOneOf({writerName::exchange, writerName::exchangeReplica}) ? u"Microsoft Exchange"
-        : isOneOf({writerName::msde, writerName::sqlServer})         ? u"Microsoft SQL"
-                                                                     : component.writerName;
-    const std::u16string& name =
-        component.componentCaption.empty() ? component.componentName : component.componentCaption;
+    const std::u16string application = vssIsExchange(component.writerName)    ? u"Microsoft Exchange"
+                                       : vssIsSqlServer(component.writerName) ? u"Microsoft SQL"
+                                                                              : component.writerName;
+    const std::u16string& name = component.shownName();
     const std::u16string_view machine = session.attr.names.authorizingNode(),
                               node = session.attr.names.node();
     const auto tell = [&](auto message, const auto&... inserts) {

@@ -15,9 +15,6 @@ namespace {
 constexpr std::size_t longestName = 1024;
 constexpr std::u16string_view noCaption = u"null";  // in names at the server
 constexpr std::u16string_view captionBegins = u"{_CCS_}", captionEnds = u"{_CCE_}";
-constexpr std::u16string_view exchange = u"Microsoft Exchange Writer";
-constexpr std::u16string_view exchangeReplica = u"Microsoft Exchange Replica Writer";
-constexpr std::u16string_view exchangeStore = u"Microsoft Exchange Server\\Microsoft Information Store";
 
 struct TypeRow {
     VssBackupType type;
@@ -28,10 +25,6 @@ constexpr TypeRow types[] = {
     {VssBackupType::differential, u"Diff"}, {VssBackupType::other, u"Othr"},
     {VssBackupType::log, u"Log"},           {VssBackupType::copy, u"Copy"},
 };
-
-bool isOneOf(std::u16string_view name, std::initializer_list<std::u16string_view> names) {
-    return std::ranges::any_of(names, [&](std::u16string_view one) { return StriCmp(name, one) == 0; });
-}
 
 std::u16string storedPathOf(const vssCompInfo& component) {
     const std::u16string& path = component.componentLogicalPath;
@@ -45,6 +38,14 @@ std::u16string storedPathOf(const vssCompInfo& component) {
 
 }  // namespace
 
+bool vssIsExchange(std::u16string_view writer) {
+    return StriCmp(writer, writerName::exchange) == 0 || StriCmp(writer, writerName::exchangeReplica) == 0;
+}
+
+bool vssIsSqlServer(std::u16string_view writer) {
+    return StriCmp(writer, writerName::msde) == 0 || StriCmp(writer, writerName::sqlServer) == 0;
+}
+
 std::u16string vssTitleOf(const vssCompInfo& component) {
     std::u16string title = component.writerName;
     if (!component.componentName.empty()) (title += u' ') += component.componentName;
@@ -53,12 +54,11 @@ std::u16string vssTitleOf(const vssCompInfo& component) {
 }
 
 Rc vssBuildFSName(const vssCompInfo& component, std::u16string& name) {
-    const bool goesByTag =
-        isOneOf(component.writerName, {exchange, exchangeReplica, u"MSDEWriter", u"SqlServerWriter"});
+    const bool goesByTag = vssIsExchange(component.writerName) || vssIsSqlServer(component.writerName);
     name = goesByTag && !component.vssTag.empty() ? component.vssTag : component.fileSrvName;
     // The active and the passive copy of a database share one file space.
-    (name += u'\\') += StriCmp(component.writerName, exchangeReplica) == 0
-                           ? exchange
+    (name += u'\\') += StriCmp(component.writerName, writerName::exchangeReplica) == 0
+                           ? writerName::exchange
                            : std::u16string_view(component.writerName);
     (name += u'\\') += component.writerId;
     name += u'\\';
@@ -115,16 +115,10 @@ Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState) {
 }
 
 std::u16string_view vssDestinationName(BackupDest destination) {
-    switch (destination) {
-        case BackupDest::local:
-            return u"LOCAL";
-        case BackupDest::server:
-            return u"KRV";
-        case BackupDest::virtualMachine:
-            return u"KRVVM";
-        default:
-            return u"UNKNOWN";
-    }
+    return destination == BackupDest::local            ? u"LOCAL"
+           : destination == BackupDest::server         ? u"KRV"
+           : destination == BackupDest::virtualMachine ? u"KRVVM"
+                                                       : u"UNKNOWN";
 }
 
 std::u16string vssGetBackupTypeStr(VssBackupType type) {
@@ -141,6 +135,15 @@ Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type) {
     return {};
 }
 
+std::u16string vssDateText(const dsDate& date) {
+    return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,
+                      date.minute, date.second);
+}
+
+bool vssIsDateText(std::u16string_view text) {
+    return text.size() == 14 && StrSpn(text, u"0123456789") == text.size();
+}
+
 VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
     const vssCompInfo& component = object.component;
     const bool incremental = component.backupType == VssBackupType::incremental;
@@ -149,10 +152,7 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
     StrUpr(type);
     VssObjectNames names;
     names.hl = formatText(u"\\%s\\%s\\", vssDestinationName(component.backupDest), type);
-    names.hl += object.toExpire && incremental
-                    ? u"*"
-                    : formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day,
-                                 date.hour, date.minute, date.second);
+    names.hl += object.toExpire && incremental ? u"*" : vssDateText(date);
     names.hl += u'\\' + storedPathOf(component) + u'\\' + component.componentName;
     names.ll = u'\\' + std::u16string(component.componentCaption.empty()
                                           ? noCaption

@@ -16,6 +16,27 @@
 
 namespace zar {
 
+namespace writerName {
+inline constexpr std::u16string_view system = u"System Writer";
+inline constexpr std::u16string_view registry = u"Registry Writer";
+inline constexpr std::u16string_view asr = u"ASR Writer";
+inline constexpr std::u16string_view dfsReplication = u"DFS Replication service writer";
+inline constexpr std::u16string_view fileReplication = u"frs writer";
+inline constexpr std::u16string_view msde = u"MSDEWriter";
+inline constexpr std::u16string_view sqlServer = u"SqlServerWriter";
+inline constexpr std::u16string_view exchange = u"Microsoft Exchange Writer";
+inline constexpr std::u16string_view exchangeReplica = u"Microsoft Exchange Replica Writer";
+inline constexpr std::u16string_view exchangeFaux = u"Microsoft Exchange Faux Writer";
+inline constexpr std::u16string_view hyperV = u"Microsoft Hyper-V VSS Writer";
+inline constexpr std::u16string_view clusterDatabase = u"Cluster Database";
+inline constexpr std::u16string_view fileSystem = u"OKV Velmar Storage File System Writer";
+}  // namespace writerName
+inline constexpr std::u16string_view exchangeStore =
+    u"Microsoft Exchange Server\\Microsoft Information Store";
+
+bool vssIsExchange(std::u16string_view writer);   // or its replica's
+bool vssIsSqlServer(std::u16string_view writer);  // by either name
+
 enum class VssBackupType : std::uint32_t {
     full = 38,
     incremental = 39,
@@ -47,6 +68,10 @@ struct vssCompInfo {
     BackupDest backupDest = BackupDest::server;
     VssBackupType backupType = VssBackupType::full;
     dsDate backupTime;
+
+    const std::u16string& shownName() const {
+        return componentCaption.empty() ? componentName : componentCaption;
+    }
 };
 
 // For people: "PostgreSQL data: /srv/data, PostgreSQL 15".
@@ -61,6 +86,9 @@ Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState);
 std::u16string_view vssDestinationName(BackupDest destination);  // "KRV", in names at the server
 std::u16string vssGetBackupTypeStr(VssBackupType type);          // "Full"
 Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type);
+
+std::u16string vssDateText(const dsDate& date);  // "20260507080910"
+bool vssIsDateText(std::u16string_view text);
 
 // Directory and name of what belongs to a component in one backup.
 struct VssObjectNames {

@@ -100,14 +100,11 @@ Rc vssQueryManagedCapacity(SessionObject& session, std::vector<VolumeCapacity>& 
                                        .objType = ObjType::localDataCont,
                                        .node = session.attr.names.node(),
                                        .objState = ObjState::any});
-        if (rc.ok()) {
-            BackupAnswers answers(session);
-            BackupObject object;
-            while ((rc = cuGetBackQryResp(answers, object)).ok())
+        if (rc.ok())
+            rc = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
                 addToManagedCapacityList(object.hl, volumes);
-        }
-        if (rc != rc::finished && rc != Rc(abortReason::noMatch))
-            return vssFailed(own, formatText(u"cuBackQry() returned '%d'", rc), rc);
+            });
+        if (rc.failed()) return vssFailed(own, formatText(u"cuBackQry() returned '%d'", rc), rc);
     }
     return {};
 }

@@ -54,7 +54,6 @@ enum class RequestorState : std::uint8_t {
     backup = 1,
     restore = 2,  // or import
     query = 3,
-    writersHeld = 5,
     snapshotTaken = 7,  // the writers wait for the end of the backup
     writersExamined = 8,
     backupComplete = 9,
@@ -105,7 +104,6 @@ public:
     void keepPendingRenames() { pendingRenames_.keepPendingRenames(); }
     std::int32_t snapshotContext() const { return snapshotContext_; }
     const dsDate& backupTime() const { return backupTime_; }
-    void setBackupTime(const dsDate& time) { backupTime_ = time; }
     const std::u16string& krvNode() const { return krvNode_; }
     const std::u16string& krvServer() const { return krvServer_; }
     BackupDest backupDest() const { return backupDest_; }
@@ -197,7 +195,8 @@ public:
 
     // --- Volumes and snapshots: requestor_volumes.cpp ---
 
-    // rc::vssNotSupported when no provider can.
+    // rc::vssNotSupported when no provider can. A cluster's volume may be known by its other name alone.
+    static bool isOfCluster(std::u16string_view volume);
     Rc isVolumeSupported(std::u16string_view volume);
     Rc isVolumeTransportable(std::u16string_view volume);
     Rc maskSnapshot(std::u16string_view snapshotSetId);
@@ -221,6 +220,7 @@ private:
     std::u16string root() const;
     bool rebuildsMachine() const;
     Rc create(std::string_view operation);
+    Rc createForBackup(std::string_view operation);
     Rc makeStagingDir();
     Rc markComponents();
     Rc readDocument(std::u16string_view path, std::u16string& document, std::string_view operation);
@@ -257,8 +257,6 @@ private:
 // any writer says are worth nothing in a backup: snapshots are without them. rc::writersNotAsked when they
 // can't be asked.
 Rc VssQuerySystemWriters(VssRequestor& requestor, VssQueryUsage usage, std::vector<std::u16string>& found);
-
-std::u16string vssDateText(const dsDate& date);  // "20260507080910"
 
 // Documents are UTF-16 with a zero at the end. Who finds one in use waits for it, up to 30 s. They
 // are replaced as a whole; 0, or the code of what went wrong.

@@ -42,6 +42,14 @@ Rc VssRequestor::create(std::string_view operation) {
                      rc::vssRefuses);
 }
 
+Rc VssRequestor::createForBackup(std::string_view operation) {
+    if (const Rc rc = create(operation); rc.failed()) return rc;
+    const HRESULT hr = backupComponents_->InitializeForBackup();
+    if (hr >= 0) return {};
+    return vssFailed(operation, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
+                     rc::vssRefuses);
+}
+
 void VssRequestor::setNames(std::u16string_view node, std::u16string_view server) {
     krvNode_ = vssPathElement(node);
     krvServer_ = vssPathElement(server);
@@ -127,10 +135,7 @@ Rc VssRequestor::setContextAfterInitForBackup(Volumes volumes, bool useSystemPro
 Rc VssRequestor::initializeForQuery() {
     constexpr std::string_view own = "VssRequestor::initializeForQuery";
     if (state_ == RequestorState::query) return {};
-    if (const Rc rc = create(own); rc.failed()) return rc;
-    if (const HRESULT hr = backupComponents_->InitializeForBackup(); hr < 0)
-        return vssFailed(own, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
-                         rc::vssRefuses);
+    if (const Rc rc = createForBackup(own); rc.failed()) return rc;
     if (const HRESULT hr = backupComponents_->SetContext(VSS_CTX_ALL); hr != S_OK)
         return vssFailed(own,
                          formatText(u"SetBackupContext() to '%d' returned %s", VSS_CTX_ALL, vssHrName(hr)),
@@ -200,10 +205,7 @@ Rc VssRequestor::InitializeVss(VssRequestType type, VssQueryUsage usage) {
         if (made.failed())
             return vssFailed(own, formatText(u"fioMkDirPath() failed for path '%s'", directory), made);
     }
-    if (const Rc rc = create(own); rc.failed()) return rc;
-    if (const HRESULT hr = backupComponents_->InitializeForBackup(); hr < 0)
-        return vssFailed(own, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
-                         rc::vssRefuses);
+    if (const Rc rc = createForBackup(own); rc.failed()) return rc;
     if (const HRESULT hr = backupComponents_->SetBackupState(true, true, VSS_BT_FULL, false); hr != S_OK)
         return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), rc::vssRefuses);
     state_ = RequestorState::backup;

@@ -17,11 +17,6 @@
 namespace zar {
 namespace {
 
-// Who asks tries such a volume again by its other name.
-bool isClusterVolume(std::u16string_view volume) {
-    return volume.find(u"ClusterStorage") != npos || volume.find(u"clusterstorage") != npos;
-}
-
 // Whether one of the providers can take a snapshot of the volume.
 Rc askProviders(IVssBackupComponents& components, const std::vector<VSS_PROVIDER_PROP>& providers,
                 std::u16string_view volume, std::string_view own) {
@@ -36,7 +31,7 @@ Rc askProviders(IVssBackupComponents& components, const std::vector<VSS_PROVIDER
         bool supported = false;
         const HRESULT hr = components.IsVolumeSupported(provider.providerId, path, supported);
         if (hr != S_OK && hr != S_FALSE && hr != VSS_E_PROVIDER_NOT_REGISTERED) {
-            if (isClusterVolume(path)) return hr;
+            if (VssRequestor::isOfCluster(path)) return hr;
             return vssFailed(
                 own, formatText(u"IsVolumeSupported() returned '%s' for volume '%s'", vssHrName(hr), path),
                 rc::writersFailed);
@@ -47,6 +42,10 @@ Rc askProviders(IVssBackupComponents& components, const std::vector<VSS_PROVIDER
 }
 
 }  // namespace
+
+bool VssRequestor::isOfCluster(std::u16string_view volume) {
+    return volume.find(u"ClusterStorage") != npos || volume.find(u"clusterstorage") != npos;
+}
 
 Rc VssRequestor::isVolumeSupported(std::u16string_view volume) {
     std::vector<VSS_PROVIDER_PROP> providers;

@@ -17,10 +17,6 @@ namespace {
 constexpr std::size_t longestDestination = 9, longestType = 19, longestDate = 14;
 constexpr std::u16string_view ofMachines = u"\\VMFULL-";
 
-bool isDate(std::u16string_view text) {
-    return text.size() == longestDate && StrSpn(text, u"0123456789") == longestDate;
-}
-
 // A word of an id, written as a signed number.
 bool readWord(std::string_view text, std::uint32_t& word) {
     std::int32_t number = 0;
@@ -64,7 +60,7 @@ Rc vssParseQueryTokenString(std::u16string_view token, VssRestoreToken& parts) {
         return vssFailed("vssParseQueryTokenString", u"An invalid parameter was passed",
                          rc::invalidParameter);
     };
-    if (fields.size() < 4 || fields[0].empty() || !isDate(fields[3])) return invalid();
+    if (fields.size() < 4 || fields[0].empty() || !vssIsDateText(fields[3])) return invalid();
     parts = {std::u16string(fields[0]),
              std::u16string(fields[1]),
              std::u16string(fields[2]),

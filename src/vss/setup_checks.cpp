@@ -25,10 +25,6 @@ namespace {
 
 constexpr std::u16string_view plugin = u"zerez.dll";
 
-bool isClusterVolume(std::u16string_view name) {
-    return name.find(u"ClusterStorage") != npos || name.find(u"clusterstorage") != npos;
-}
-
 }  // namespace
 
 Rc vssCheckPlugin() {
@@ -47,7 +43,7 @@ Rc vssCheckPlugin() {
 Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToCheck>& volumes) {
     for (const VolumeToCheck& volume : volumes) {
         Rc rc = requestor.isVolumeSupported(volume.name);
-        if (rc.failed() && isClusterVolume(volume.name)) {
+        if (rc.failed() && VssRequestor::isOfCluster(volume.name)) {
             std::u16string_view unique = volume.uniqueName;
             if (unique.ends_with(u'\\')) unique.remove_suffix(1);
             rc = requestor.isVolumeSupported(unique);

@@ -73,11 +73,6 @@ Rc addLine(const std::u16string& path, const std::u16string& line) {
 
 }  // namespace
 
-std::u16string vssDateText(const dsDate& date) {
-    return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,
-                      date.minute, date.second);
-}
-
 // --- Places ---
 
 std::u16string VssRequestor::root() const {
@@ -154,18 +149,10 @@ Rc VssRequestor::resetStagingDir(std::u16string_view actualLocation) {
 }
 
 Rc VssRequestor::SetTimestampFromString(std::u16string_view text) {
-    const bool digits = std::ranges::all_of(text, [](char16_t unit) { return unit >= u'0' && unit <= u'9'; });
-    if (text.size() != 14 || !digits)
+    if (!vssIsDateText(text))
         return vssFailed("SetTimestampFromString", formatText(u"Invalid timestamp string '%s'", text),
                          rc::invalidParameter);
-    const auto number = [&](std::size_t at, std::size_t size) {
-        std::uint16_t value = 0;
-        for (const char16_t unit : text.substr(at, size))
-            value = static_cast<std::uint16_t>(value * 10 + unit - u'0');
-        return value;
-    };
-    const auto part = [&](std::size_t at) { return static_cast<std::uint8_t>(number(at, 2)); };
-    backupTime_ = dsDate(number(0, 4), part(4), part(6), part(8), part(10), part(12));
+    backupTime_ = dateFromWString(text);
     return {};
 }
 
@@ -254,8 +241,7 @@ void VssRequestor::forgetOldDocuments() {
     static_cast<void>(
         psFileEnumEntries(found, GetStagingDir(), u"*", Subdirectories::no, EntryKinds::directories));
     std::erase_if(found, [](const FoundEntry& entry) {
-        const std::u16string_view name = std::u16string_view(entry.path).substr(entry.path.rfind(u'\\') + 1);
-        return name.size() != 14 || StrSpn(name, u"0123456789") != name.size();
+        return !vssIsDateText(std::u16string_view(entry.path).substr(entry.path.rfind(u'\\') + 1));
     });
     std::ranges::sort(found, {}, &FoundEntry::path);
     KeptComponents versions;

@@ -10,6 +10,8 @@
 #include "base/text/strings.h"
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "platform/snapshots/provider_id.h"
+#include "platform/text/text.h"
 #include "snapshot/codes.h"
 #include "vss/codes.h"
 
@@ -195,37 +197,13 @@ bool vssIsWriterWaiting(std::uint32_t state) {
 }
 
 std::u16string writerGuidToText(const GUID& id) {
-    std::u16string text = formatText(u"{%.8x-%.4x-%.4x-", id.Data1, id.Data2, id.Data3);
-    for (std::size_t i = 0; i < std::size(id.Data4); ++i)
-        text += formatText(i == 2 ? u"-%.2x" : u"%.2x", id.Data4[i]);
-    return text + u'}';
+    return u'{' + toUtf16(textOf(id)) + u'}';
 }
 
 Rc writerTextToGuid(std::u16string_view text, GUID& id) {
-    constexpr std::u16string_view form = u"{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
-    if (text.size() != form.size()) return rc::invalidParameter;
-    std::uint8_t bytes[16] = {};
-    std::size_t digits = 0;
-    for (std::size_t i = 0; i < form.size(); ++i) {
-        if (form[i] != u'x') {
-            if (text[i] != form[i]) return rc::invalidParameter;
-            continue;
-        }
-        constexpr std::u16string_view known = u"0123456789abcdef";
-        const std::size_t digit = known.find(CharToLower(text[i]));
-        if (digit == npos) return rc::invalidParameter;
-        std::uint8_t& byte = bytes[digits++ / 2];
-        byte = static_cast<std::uint8_t>(byte << 4 | digit);
-    }
-    const auto part = [&](std::size_t at, std::size_t size) {
-        std::uint32_t number = 0;
-        for (std::size_t i = 0; i < size; ++i) number = number << 8 | bytes[at + i];
-        return number;
-    };
-    id.Data1 = part(0, 4);
-    id.Data2 = static_cast<std::uint16_t>(part(4, 2));
-    id.Data3 = static_cast<std::uint16_t>(part(6, 2));
-    std::copy(bytes + 8, bytes + 16, id.Data4);
+    const GUID found = idFrom(toUtf8(text));
+    if (StriCmp(writerGuidToText(found), text) != 0) return rc::invalidParameter;  // in another form
+    id = found;
     return {};
 }
 

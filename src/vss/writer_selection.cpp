@@ -18,14 +18,10 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view exchangeStore = u"Microsoft Exchange Server\\Microsoft Information Store";
 constexpr std::u16string_view top = u"Top\\SystemState", bootable = u"Top\\SystemState\\Bootable";
 
 bool is(std::u16string_view name, std::u16string_view other) {
     return StriCmp(name, other) == 0;
-}
-bool isExchange(std::u16string_view writer) {
-    return is(writer, writerName::exchange) || is(writer, writerName::exchangeReplica);
 }
 
 std::vector<std::u16string_view> elementsOf(std::u16string_view path) {
@@ -80,8 +76,8 @@ bool bSkipVssWriter(const WriterQuestion& question) {
     const VSS_COMPONENTINFO* const component = question.component;
     switch (question.pass) {
         case WriterPass::excludes: {
-            const bool keeps =
-                !testFlag(TEST_VSSDISABLEEXCL) && (isExchange(writer) || is(writer, writerName::sqlServer));
+            const bool keeps = !testFlag(TEST_VSSDISABLEEXCL) &&
+                               (vssIsExchange(writer) || is(writer, writerName::sqlServer));
             if (question.usage == VSS_UT_USERDATA && !keeps) return true;
             if (is(writer, writerName::msde)) return true;
             return component &&
@@ -106,7 +102,7 @@ bool bSkipVssWriter(const WriterQuestion& question) {
 bool bSkipVssWritersComponent(WriterPass pass, VssBackupType type, std::u16string_view writer,
                               const VSS_COMPONENTINFO& component) {
     if (pass != WriterPass::gathering) return false;
-    if (isExchange(writer) && (type == VssBackupType::incremental || type == VssBackupType::differential))
+    if (vssIsExchange(writer) && (type == VssBackupType::incremental || type == VssBackupType::differential))
         return isExchangeDatabase(component);
     if (component.componentFlags & VSS_CF_NOT_SYSTEM_STATE) return true;
     if (is(writer, writerName::hyperV)) return isSkippedPart(writer, component);
@@ -133,7 +129,7 @@ bool KRVVSSRequestMatch(const ComponentRequest& request, const vssCompInfo& comp
     const auto nonEmpty = [](const std::u16string& path) { return path.empty() ? u"NULL" : path; };
     const std::u16string wanted = nonEmpty(request.logicalPath),
                          has = nonEmpty(component.componentLogicalPath);
-    if (isExchange(request.writer) || is(request.writer, writerName::exchangeFaux))
+    if (vssIsExchange(request.writer) || is(request.writer, writerName::exchangeFaux))
         return component.componentFullPath.find(request.component) != npos && has.find(wanted) != npos;
     return is(request.component, component.componentName) && is(wanted, has);
 }

@@ -13,22 +13,6 @@ namespace zar {
 
 enum class WriterPass : std::uint8_t { excludes = 1, gathering = 2, restore = 3 };
 
-namespace writerName {
-inline constexpr std::u16string_view system = u"System Writer";
-inline constexpr std::u16string_view registry = u"Registry Writer";
-inline constexpr std::u16string_view asr = u"ASR Writer";
-inline constexpr std::u16string_view dfsReplication = u"DFS Replication service writer";
-inline constexpr std::u16string_view fileReplication = u"frs writer";
-inline constexpr std::u16string_view msde = u"MSDEWriter";
-inline constexpr std::u16string_view sqlServer = u"SqlServerWriter";
-inline constexpr std::u16string_view exchange = u"Microsoft Exchange Writer";
-inline constexpr std::u16string_view exchangeReplica = u"Microsoft Exchange Replica Writer";
-inline constexpr std::u16string_view exchangeFaux = u"Microsoft Exchange Faux Writer";
-inline constexpr std::u16string_view hyperV = u"Microsoft Hyper-V VSS Writer";
-inline constexpr std::u16string_view clusterDatabase = u"Cluster Database";
-inline constexpr std::u16string_view fileSystem = u"OKV Velmar Storage File System Writer";
-}  // namespace writerName
-
 struct WriterQuestion {
     WriterPass pass = WriterPass::gathering;
     std::u16string_view writer;
