@@ -231,22 +231,9 @@ bool coversVolume(const baSpec& spec) {
 }
 
 std::u16string snapshotProviderText(SnapshotProvider provider) {
-    switch (static_cast<int>(provider)) {
-        case 0:
-            return u"NONE";
-        case 1:
-            return u"RURU";
-        case 2:
-            return u"VSS";
-        case 3:
-            return u"LINUX LVM";
-        case 4:
-            return u"JFS2";
-        case 5:
-            return u"NAS";
-        default:
-            return u"Unknown";
-    }
+    constexpr std::u16string_view names[] = {u"NONE", u"RURU", u"VSS", u"LINUX LVM", u"JFS2", u"NAS"};
+    const auto number = static_cast<std::size_t>(provider);
+    return std::u16string(number < std::size(names) ? names[number] : u"Unknown");
 }
 
 bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& session) {

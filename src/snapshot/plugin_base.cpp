@@ -34,7 +34,7 @@ QzcPIBase::~QzcPIBase() {
 }
 
 Rc QzcPIBase::queryForPIType(PluginType type, const PiSnapProviderInfo* criteria,
-                             std::vector<FoundPlugin>& found) const {
+                             std::vector<std::uint16_t>& found) const {
     if (type == PluginType::any) return rc::invalidParameter;
     const PluginTable* const table = current<PluginTable>();
     const std::vector<std::uint16_t> ids =
@@ -42,14 +42,14 @@ Rc QzcPIBase::queryForPIType(PluginType type, const PiSnapProviderInfo* criteria
     if (ids.empty()) return rc::pluginMissing;
     for (const std::uint16_t id : ids) {
         const PiSnapProviderInfo has = table->piGetPluginInfo(id)->provider.value_or(PiSnapProviderInfo());
-        if (!criteria || matchPluginCriteria(*criteria, has)) found.push_back({type, id, has});
+        if (!criteria || matchPluginCriteria(*criteria, has)) found.push_back(id);
     }
     return {};
 }
 
-Rc QzcPIBase::setPIType(const FoundPlugin& found, const void* input) {
+Rc QzcPIBase::setPIType(std::uint16_t id, const void* input) {
     const pkMutexGuard held(lock_);
-    return isInitialized() ? Rc() : setupPlugin(found.id, input, plugin_);
+    return isInitialized() ? Rc() : setupPlugin(id, input, plugin_);
 }
 
 void QzcPIBase::setTaskStatus(QzcTaskStatus* status) {

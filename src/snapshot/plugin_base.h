@@ -14,12 +14,6 @@ namespace zar {
 
 class SessionObject;
 
-struct FoundPlugin {
-    PluginType type = PluginType::any;
-    std::uint16_t id = 0;
-    PiSnapProviderInfo criteria;
-};
-
 class QzcPIBase {
 public:
     QzcPIBase() = default;
@@ -34,10 +28,10 @@ public:
     // Those whose description fits; no criteria: all of the type. rc::invalidParameter without a type,
     // rc::pluginMissing when no plug-in of it is there. Nothing found is no failure.
     Rc queryForPIType(PluginType type, const PiSnapProviderInfo* criteria,
-                      std::vector<FoundPlugin>& found) const;
+                      std::vector<std::uint16_t>& found) const;
 
     // Once; what is bound stays.
-    Rc setPIType(const FoundPlugin& found, const void* input = nullptr);
+    Rc setPIType(std::uint16_t id, const void* input = nullptr);
     bool isInitialized() const { return plugin_ != nullptr; }
 
     void setTaskStatus(QzcTaskStatus* status);

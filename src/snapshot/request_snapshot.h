@@ -23,9 +23,7 @@ struct SnapshotRequestor {
     virtual void* backupComponents() = 0;  // for the plug-in: who takes the set already
     virtual Rc checkWriterStatus() = 0;    // 4352: busy
     virtual Rc saveBackupDocument() = 0;   // after the snapshot
-    virtual Rc backupComplete() = 0;
-    virtual void abort() = 0;  // the writers go on without a backup
-    virtual std::u16string componentName() const { return {}; }
+    virtual std::u16string componentName() const = 0;
 };
 
 // A volume that the request reads from its snapshot.

@@ -142,7 +142,7 @@ Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
     const bool filer = own.provider == filerProvider;
     if (filer)
         if (const Rc rc = connectionOf(spec, connection); rc.failed()) return rc;
-    std::vector<FoundPlugin> found;
+    std::vector<std::uint16_t> found;
     const Rc asked = manager.queryForPIType(PluginType::snapshot, &row->criteria, found);
     if (asked.failed() && asked != rc::pluginMissing) return asked;
     if (found.empty()) {

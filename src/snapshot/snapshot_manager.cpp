@@ -35,20 +35,12 @@ constexpr Code codes[] = {
 };
 
 std::string_view providerNameOf(std::uint8_t type) {
-    switch (type) {
-        case 1:
-            return "RURU";
-        case 2:
-            return "LINUX LVM";
-        case 3:
-            return "VSS";
-        case 6:
-            return "Porda JFS2";
-        case 13:
-            return "NONE";
-        default:
-            return "Unknown";
-    }
+    return type == 1    ? "RURU"
+           : type == 2  ? "LINUX LVM"
+           : type == 3  ? "VSS"
+           : type == 6  ? "Porda JFS2"
+           : type == 13 ? "NONE"
+                        : "Unknown";
 }
 
 // A record's texts stay where they are while the plug-in looks at them.

@@ -108,9 +108,6 @@ public:
     };
     Rc snapshotAction(std::uint32_t snapHandle, Action action, void* request, void* response);
 
-    SnapState setState() const { return setState_; }
-    std::uint32_t setHandle() const { return setHandle_; }
-    bool isSet() const { return snapshotSet_; }
     void setSnapshotSet(bool set) { snapshotSet_ = set; }
     std::uint32_t retryWait() const { return retryWait_; }  // seconds
     std::uint32_t retryCount() const { return retryCount_; }

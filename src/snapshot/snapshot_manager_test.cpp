@@ -91,7 +91,7 @@ protected:
         setTestFlag(TEST_SETVSSDELAY, true, 0);
         EXPECT_TRUE(table_.add(u"scripted.dll"));
         manager_.emplace();
-        std::vector<FoundPlugin> found;
+        std::vector<std::uint16_t> found;
         EXPECT_TRUE(manager_->queryForPIType(PluginType::snapshot, nullptr, found).ok());
         EXPECT_EQ(found.size(), 1u);
         EXPECT_TRUE(manager_->setPIType(found.front()).ok());
@@ -157,7 +157,7 @@ TEST_F(SnapshotManager, asksABusyProviderFourTimes) {
     EXPECT_EQ(std::ranges::count(script_.calls, "volume C 1"), 4);
 
     manager_.emplace();
-    std::vector<FoundPlugin> found;
+    std::vector<std::uint16_t> found;
     ASSERT_TRUE(manager_->queryForPIType(PluginType::snapshot, nullptr, found).ok());
     ASSERT_TRUE(manager_->setPIType(found.front()).ok());
     add(u"C:");
@@ -183,7 +183,7 @@ TEST_F(SnapshotManager, goesOnWithoutAVolumeOnlyWhenTheyAreNoSet) {
 TEST_F(SnapshotManager, refusesTheSnapshotOfAnotherVolume) {
     for (const std::u16string second : {u"\\\\?\\one", u""}) {
         manager_.emplace();
-        std::vector<FoundPlugin> found;
+        std::vector<std::uint16_t> found;
         ASSERT_TRUE(manager_->queryForPIType(PluginType::snapshot, nullptr, found).ok());
         ASSERT_TRUE(manager_->setPIType(found.front()).ok());
         script_.volumes = {u"\\\\?\\one", second};

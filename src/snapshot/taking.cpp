@@ -276,15 +276,12 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     if (rc.ok()) rc = BaAccessSnapshot(ctx, spec, *own);
     if (rc.ok()) rc = BaHandleSystemPostSnapshotCmd(ctx, *own);
     if (rc.ok()) rc = checkSessionAfter(ctx, *own);
-    if (rc.ok() && own->requestor) {
-        rc = own->requestor->backupComplete();
-        const std::u16string name = own->requestor->componentName();
-        if (rc.ok() && !name.empty()) baSendStatusText(ctx, nlMsgTextW(15018, name));
-    }
+    if (const std::u16string name = own->requestor ? own->requestor->componentName() : u"";
+        rc.ok() && !name.empty())
+        baSendStatusText(ctx, nlMsgTextW(15018, name));
     if (rc.ok()) rc = baCreateLocalBackup(*ctx.session, spec);
     if (rc.ok()) return {};
 
-    if (own->requestor) own->requestor->abort();
     for (const std::uint32_t handle : own->handles) (void)own->run->manager.cancelSnapshot(handle);
     // Nobody asked for a snapshot: the backup is worth more. So is the server's part than a version beside
     // it. What people's own commands refuse stays so.

@@ -79,8 +79,6 @@ public:
         requestor_.setState(RequestorState::snapshotTaken);
         return requestor_.saveBackupDocument();
     }
-    Rc backupComplete() override { return {}; }  // when the files are at the server
-    void abort() override {}
     std::u16string componentName() const override { return component_; }
 
 private:
@@ -160,13 +158,11 @@ void describeFileSpace(SessionObject& session, const vssCompInfo& component, std
         {writerName::fileSystem, u"JQT Filesystem Volume"},
     };
     const auto row = std::ranges::find(types, component.writerName, &Row::writer);
-    const std::u16string& name =
-        component.componentCaption.empty() ? component.componentName : component.componentCaption;
     std::u16string fileSpace;
     Rc rc = vssBuildFSName(component, fileSpace);
     if (rc.ok())
         rc = zarUpdateFS(session, fileSpace,
-                         {.name = name,
+                         {.name = component.shownName(),
                           .type = row == std::end(types) ? component.writerName : row->type,
                           .parentName = {},
                           .protectSize = bytes});
@@ -396,9 +392,8 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     for (const snapVolEntry& volume : snapshot.volumes) volumes.push_back({volume.volumeName, {}});
     if (const Rc rc = vssCheckVolumeSupport(requestor, volumes); rc.failed()) return rc;
     if (component.componentType == VSS_CT_DATABASE)
-        snapshot.requestor = std::make_shared<Link>(
-            shared_, shared_->mutex, requestor,
-            component.componentCaption.empty() ? component.componentName : component.componentCaption);
+        snapshot.requestor =
+            std::make_shared<Link>(shared_, shared_->mutex, requestor, component.shownName());
     if (isOffloaded_) (void)request.extras.get<OffloadedRequest>();
     return {};
 }

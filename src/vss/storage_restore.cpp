@@ -145,7 +145,7 @@ Rc StorageRestore::rpLoadInitSnapPlugin() {
     const PiSnapProviderInfo criteria =
         hasOwnLogin() ? PiSnapProviderInfo{1, 3, 4, 1, 0} : PiSnapProviderInfo{1, 0, 4, 0, 0};
     auto provider = std::make_unique<QzcPISnapshot>();
-    std::vector<FoundPlugin> found;
+    std::vector<std::uint16_t> found;
     if (provider->queryForPIType(PluginType::snapshot, &criteria, found).failed() || found.empty())
         return unknown();
     Wiped<HWSnapProvider_t> connection;
