@@ -85,27 +85,15 @@ struct ReadByPlugin {
 
 // One provider's code and flags in the plug-in's record.
 void choose(ImageSending& sending, SnapshotProvider provider) {
+    if (provider == SnapshotProvider::ruru) provider = SnapshotProvider::vss;  // its name of old
     piImgSendIn& in = sending.in;
     sending.choice = provider;
     in.snapshotFlags[0] = provider != SnapshotProvider::none;
     in.snapshotFlags[1] = provider == SnapshotProvider::vss;
-    switch (provider) {
-        case SnapshotProvider::none:
-            in.provider = noProvider;
-            break;
-        case SnapshotProvider::ruru:  // its name of old
-            choose(sending, SnapshotProvider::vss);
-            break;
-        case SnapshotProvider::vss:
-            in.provider = withVss;
-            break;
-        case SnapshotProvider::linuxLvm:
-            in.provider = withLvm;
-            break;
-        case SnapshotProvider::jfs2:
-            in.provider = withJfs2;
-            break;
-    }
+    in.provider = provider == SnapshotProvider::vss        ? withVss
+                  : provider == SnapshotProvider::linuxLvm ? withLvm
+                  : provider == SnapshotProvider::jfs2     ? withJfs2
+                                                           : noProvider;
     in.isStatic = in.provider == noProvider;
 }
 
@@ -261,8 +249,7 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request) {
         ZAR_TRACE(TR_IMAGE, "imgSelective(): volume '%s%s', provider %u, static %u, gap %u KB",
                   image.source.fs, image.source.hl, sending->in.provider, sending->in.isStatic,
                   sending->in.gapSize);
-        rc = image.call<imageEntry::Send>(imageEntry::send, static_cast<const piImgSendIn*>(&sending->in),
-                                          &out, &ImageCallback);
+        rc = image.call<imageEntry::Send>(imageEntry::send, &sending->in, &out, &ImageCallback);
     }
     ZAR_TRACE(TR_IMAGE, "Exit imgSelective rc :%d", rc);
     const Rc closed = image.imgClose();

@@ -18,10 +18,6 @@ namespace {
 
 constexpr Rc hasResponse{imageEntry::hasResponse}, noMore{imageEntry::noMore};
 
-piImgHandleIn handleRecord(std::uint32_t handle) {
-    return {1, handle};
-}
-
 }  // namespace
 
 // --- Beginning and end ---
@@ -96,8 +92,7 @@ Rc ImageObject::imgOpen() {
     in->function23 = sessTestFuncMap(session_, ServerFunction::version5_1);
     if (rc.failed()) return rc;
     piImgOpenOut out{};
-    rc = call<imageEntry::Call<piImgOpenIn, piImgOpenOut>>(imageEntry::open,
-                                                           static_cast<const piImgOpenIn*>(in.get()), &out);
+    rc = ask<piImgOpenIn>(imageEntry::open, *in, out);
     if (rc.failed()) return rc;
     handle_ = out.handle;
     open_ = true;
@@ -106,9 +101,9 @@ Rc ImageObject::imgOpen() {
 
 Rc ImageObject::imgClose() {
     open_ = false;
-    const piImgHandleIn in = handleRecord(handle_);
+    const piImgHandleIn in{1, handle_};
     piImgShortAnswer out{};
-    return call<imageEntry::Call<piImgHandleIn, piImgShortAnswer>>(imageEntry::close, &in, &out);
+    return ask(imageEntry::close, in, out);
 }
 
 // --- Questions ---
@@ -132,8 +127,7 @@ Rc ImageObject::begin(std::uint8_t asked, std::u16string_view owner, bool withIn
     in->fsID = source.fsID;
     if (rc.failed()) return rc;
     piImgShortAnswer out{.version = 1, .reserved = {}};
-    return call<imageEntry::Call<piImgQueryIn, piImgShortAnswer>>(
-        imageEntry::beginQuery, static_cast<const piImgQueryIn*>(in.get()), &out);
+    return ask(imageEntry::beginQuery, *in, out);
 }
 
 Rc ImageObject::imgBeginQuery() {
@@ -144,15 +138,14 @@ Rc ImageObject::imgGetNextResp(piImgQueryResp& answer) {
     piImgNextIn in{};
     in.version = 1;
     in.handle = handle_;
-    const Rc rc = call<imageEntry::Call<piImgNextIn, piImgQueryResp>>(
-        imageEntry::getQueryResp, static_cast<const piImgNextIn*>(&in), &answer);
+    const Rc rc = ask(imageEntry::getQueryResp, in, answer);
     return rc == hasResponse && answer.objectInfoLength > sizeof answer.objectInfo ? rc::systemError : rc;
 }
 
 Rc ImageObject::imgEndQuery() {
-    const piImgHandleIn in = handleRecord(handle_);
+    const piImgHandleIn in{1, handle_};
     piImgShortAnswer out{};
-    return call<imageEntry::Call<piImgHandleIn, piImgShortAnswer>>(imageEntry::endQuery, &in, &out);
+    return ask(imageEntry::endQuery, in, out);
 }
 
 Rc ImageObject::imgQueryImageList(std::vector<piImgQueryResp>& images) {
@@ -185,14 +178,14 @@ Rc ImageObject::imgGetImageInfo() {
 }
 
 Rc ImageObject::imgQueryDisk(std::uint64_t& firstCursor, std::uint64_t& secondCursor, Disk& disk) {
-    using Entry = imageEntry::Call<piImgQueryDiskIn, piImgQueryDiskOut>;
+    using Entry = PluginCall<piImgQueryDiskIn, piImgQueryDiskOut>;
     if (!plugin_->function<Entry>(imageEntry::queryDisk)) return rc::diskQueryMissing;
     piImgQueryDiskIn in{1, handle_, firstCursor, secondCursor, {}};
     Rc rc;
     put(in.fsName, source.fs, rc);
     if (rc.failed()) return rc;
     piImgQueryDiskOut out{};
-    rc = call<Entry>(imageEntry::queryDisk, static_cast<const piImgQueryDiskIn*>(&in), &out);
+    rc = ask(imageEntry::queryDisk, in, out);
     if (rc == noMore) firstCursor = 0;
     if (rc.failed() || !out.disk) return rc;
     const auto textOf = [](std::span<const char> field) {
@@ -245,11 +238,7 @@ Rc ImageObject::list(std::uint8_t asked, const Take& take) {
                                              .objState = asked == active ? ObjState::active : ObjState::any,
                                              .pitDate = pitDate.value_or(dsDate())});
     if (rc.failed()) return rc;
-    BackupAnswers answers(session_);
-    BackupObject object;
-    Rc next;
-    while ((next = cuGetBackQryResp(answers, object)).ok()) tell(object, take);
-    return next == rc::finished || next == Rc(abortReason::noMatch) ? rc::success : next;
+    return forEachAnswer(BackupAnswers(session_), [&](const BackupObject& object) { tell(object, take); });
 }
 
 // A set answers with all that it holds.

@@ -78,6 +78,11 @@ public:
         return callPlugin(*this, plugin_->function<Entry>(slot), records...);
     }
 
+    template <class In, class Out>
+    Rc ask(std::size_t slot, const In& in, Out& out) {
+        return call<PluginCall<In, Out>>(slot, &in, &out);
+    }
+
 private:
     Rc store(const PluginSource& data) override { return storing ? storing(data) : rc::notOffered; }
     Rc fetch(std::uint64_t id, const PluginTarget& target) override;

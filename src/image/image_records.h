@@ -230,8 +230,6 @@ ZAR_AT(piImgCallbackResp, action, 4);
 
 // The entry points, by their slot in the plug-in's object.
 namespace imageEntry {
-template <class In, class Out>
-using Call = std::int16_t(const In*, Out*);
 using Send = std::int16_t(const piImgSendIn*, piImgSendOut*, piImgCallback*);
 using Get = std::int16_t(const piImgGetIn*, piImgGetOut*, piImgCallback*);
 

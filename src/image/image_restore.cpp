@@ -149,9 +149,7 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
     const auto in = std::make_unique<piImgGetIn>();
     Rc rc = fillRecord(*in, image, chosen, name);
     piImgGetOut out{};
-    if (rc.ok())
-        rc = image.call<imageEntry::Get>(imageEntry::get, static_cast<const piImgGetIn*>(in.get()), &out,
-                                         &ImageCallback);
+    if (rc.ok()) rc = image.call<imageEntry::Get>(imageEntry::get, in.get(), &out, &ImageCallback);
     ZAR_TRACE(TR_IMAGE, "imgRestorePick(): '%s', rc = %d", name, rc);
     if (listed) return *listed;
     if (rc == rc::imageVolumeLocked) (void)errorLogWrite(nlMsgTextW(995, destination.fs));

@@ -18,14 +18,9 @@ bool needsQuotes(std::u16string_view value) {
 }
 
 std::string_view nameOf(PluginType type) {
-    switch (type) {
-        case PluginType::nas:
-            return "new_NasObject";
-        case PluginType::groupware:
-            return "new_TqkObject";
-        default:
-            return "new_ImageObject";
-    }
+    return type == PluginType::nas         ? "new_NasObject"
+           : type == PluginType::groupware ? "new_TqkObject"
+                                           : "new_ImageObject";
 }
 
 void logFailure(PluginType type, std::string_view what, Rc rc,

@@ -20,6 +20,10 @@
 
 namespace zar {
 
+// Most of a plug-in's entries read one record and fill another.
+template <class In, class Out>
+using PluginCall = std::int16_t(const In*, Out*);
+
 // For texts that are cut nowhere: a name that does not fit is refused.
 template <class Character, std::size_t size>
 void put(Character (&field)[size], std::u16string_view text, Rc& rc) {

@@ -15,16 +15,6 @@
 namespace zar {
 namespace {
 
-struct TakenSnapshot final : VolumeSnapshot {
-    explicit TakenSnapshot(std::u16string volume) { volume_ = std::move(volume); }
-    void setVolume(std::u16string volume) { volume_ = std::move(volume); }
-    Rc lend(std::string& text) const override {
-        return lendDevice(set.id(), device, text) == 0 ? rc::success : rc::providerMissing;
-    }
-    SnapshotSet set;
-    std::string device;  // that was copied
-};
-
 Rc run(const std::u16string& command, Rc whenFailed) {
     if (command.empty()) return {};
     ProgramResult result;
@@ -34,6 +24,10 @@ Rc run(const std::u16string& command, Rc whenFailed) {
 
 }  // namespace
 
+Rc VolumeSnapshot::lend(std::string& text) const {
+    return lendDevice(set_->id(), device_, text) == 0 ? rc::success : rc::providerMissing;
+}
+
 Rc VolumeSnapshot::take(const std::string& device, const SnapshotCommands& commands,
                         std::shared_ptr<VolumeSnapshot>& snapshot) {
     if (RawVolume().open(device, RawVolume::Access::readAlone) != ERROR_SHARING_VIOLATION) return {};
@@ -41,29 +35,32 @@ Rc VolumeSnapshot::take(const std::string& device, const SnapshotCommands& comma
     const DWORD opened = volume.open(device, RawVolume::Access::read);
     const std::optional<MountedFileSystem> mount = opened ? std::nullopt : volume.mount();
     if (!mount) return {};
+    const auto taken = std::make_shared<VolumeSnapshot>();
+    taken->set_ = std::make_shared<SnapshotSet>();
     if (mount->readOnly) {  // it stays as it is
-        snapshot = std::make_shared<TakenSnapshot>(pathMap().toWindows(device));
+        taken->volume_ = pathMap().toWindows(device);
+        snapshot = taken;
         return {};
     }
     const std::string folder = mount->directory.empty() ? "/" : mount->directory;
-    const auto taken = std::make_shared<TakenSnapshot>(std::u16string());
     const std::u16string drive = pathMap().toWindows(folder).substr(0, 2);
-    if (taken->set.add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0) return rc::providerMissing;
+    if (taken->set_->add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0)
+        return rc::providerMissing;
     QuietTime quiet;
     if (!commands.before.empty()) quiet.begin(commands.after);
     if (const Rc rc = run(commands.before, rc::commandBeforeFailed); rc.failed()) {
         quiet.end();
         return rc;
     }
-    const DWORD error = taken->set.take();
+    const DWORD error = taken->set_->take();
     const Rc after = run(commands.after, rc::commandAfterFailed);
     quiet.end();
-    const std::string copy = error ? std::string() : taken->set.deviceOf(mount->source);
+    const std::string copy = error ? std::string() : taken->set_->deviceOf(mount->source);
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
     if (after.failed()) return after;
     if (copy.empty()) return rc::providerMissing;
-    taken->setVolume(pathMap().toWindows(copy));
-    taken->device = mount->source;
+    taken->volume_ = pathMap().toWindows(copy);
+    taken->device_ = mount->source;
     snapshot = taken;
     return {};
 }

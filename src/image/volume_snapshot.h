@@ -9,6 +9,8 @@
 
 namespace zar {
 
+class SnapshotSet;
+
 // What people want to have run before and after it.
 struct SnapshotCommands {
     std::u16string before, after;
@@ -16,17 +18,18 @@ struct SnapshotCommands {
 
 class VolumeSnapshot {
 public:
-    virtual ~VolumeSnapshot() = default;
     const std::u16string& volume() const { return volume_; }
     // How another machine reads it, where it reaches the disk: platform/snapshots/lent_snapshot.h
-    virtual Rc lend(std::string& text) const = 0;
+    Rc lend(std::string& text) const;
 
     // Null, without a failure, when nobody uses the device; rc::providerMissing when nobody can take its
     // snapshot. People's commands may fail: rc::commandBeforeFailed, rc::commandAfterFailed.
     static Rc take(const std::string& device, const SnapshotCommands& commands,
                    std::shared_ptr<VolumeSnapshot>& snapshot);
 
-protected:
+private:
+    std::shared_ptr<SnapshotSet> set_;
+    std::string device_;  // that was copied
     std::u16string volume_;
 };
 

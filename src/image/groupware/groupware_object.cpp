@@ -89,7 +89,7 @@ TqkObject::~TqkObject() {
     if (open_) (void)tqkClose();
     const piTqkHandleIn in{1, handle_};
     piTqkShortAnswer out{};
-    const Rc rc = call<tqkEntry::Call<piTqkHandleIn, piTqkShortAnswer>>(tqkEntry::terminate, &in, &out);
+    const Rc rc = ask(tqkEntry::terminate, in, out);
     ZAR_TRACE(TR_TQK, "Exit delete_TqkObject(), rc = %d.", rc);
 }
 
@@ -134,7 +134,7 @@ Rc TqkObject::tqkOpen(std::u16string& message) {
     in.message = said.room();
     piTqkOpenOut out{};
     out.version = 1;
-    const Rc rc = call<tqkEntry::Call<piTqkOpenIn, piTqkOpenOut>>(tqkEntry::open, &std::as_const(in), &out);
+    const Rc rc = ask(tqkEntry::open, in, out);
     open_ = rc.ok();
     return said.take(rc, "tqkOpen()", message);
 }
@@ -143,7 +143,7 @@ Rc TqkObject::tqkClose() {
     open_ = false;
     const piTqkHandleIn in{1, handle_};
     piTqkShortAnswer out{1, 0};
-    const Rc rc = call<tqkEntry::Call<piTqkHandleIn, piTqkShortAnswer>>(tqkEntry::close, &in, &out);
+    const Rc rc = ask(tqkEntry::close, in, out);
     return rc.failed() ? rc : Rc(static_cast<std::int32_t>(out.result));
 }
 
@@ -162,8 +162,8 @@ Rc TqkObject::tqkSend(const TqkSending& sending, std::u16string& message) {
     in.isLast = sending.isLast;
     in.message = said.room();
     piTqkShortAnswer out{1, 0};
-    const Rc rc = call<tqkEntry::Work<piTqkSendIn, piTqkShortAnswer>>(tqkEntry::send, &std::as_const(in),
-                                                                      &out, &TqkCallback);
+    const Rc rc =
+        call<tqkEntry::Work<piTqkSendIn, piTqkShortAnswer>>(tqkEntry::send, &in, &out, &TqkCallback);
     return said.take(rc, "tqkSend()", message);
 }
 
@@ -187,8 +187,7 @@ Rc TqkObject::tqkRecv(const TqkReceiving& receiving, std::uint32_t& restored, st
     std::ranges::transform(names, in.names, orNull);
     std::ranges::copy(receiving.numbers, in.numbers);
     piTqkRecvOut out{1, 0, 0};
-    const Rc rc = call<tqkEntry::Work<piTqkRecvIn, piTqkRecvOut>>(tqkEntry::receive, &std::as_const(in), &out,
-                                                                  &TqkCallback);
+    const Rc rc = call<tqkEntry::Work<piTqkRecvIn, piTqkRecvOut>>(tqkEntry::receive, &in, &out, &TqkCallback);
     restored = out.restored;
     return said.take(rc, "tqkRecv()", message);
 }
@@ -208,8 +207,7 @@ Rc TqkObject::tqkBeginQuery(const TqkQuestion& question, std::u16string& message
     std::ranges::copy(question.numbers, in.numbers);
     in.message = said.room();
     piTqkShortAnswer out{1, 0};
-    Rc rc = call<tqkEntry::Call<piTqkBeginQueryIn, piTqkShortAnswer>>(tqkEntry::beginQuery,
-                                                                      &std::as_const(in), &out);
+    Rc rc = ask(tqkEntry::beginQuery, in, out);
     if (rc.ok()) rc = Rc(static_cast<std::int32_t>(out.result));
     return said.take(rc, "tqkBeginQuery()", message);
 }
@@ -220,13 +218,13 @@ Rc TqkObject::tqkGetNextQObj(std::uint32_t value, const std::array<void*, 6>& re
     out.version = 2;
     std::copy_n(results.begin(), std::size(out.results), out.results);
     out.last = results.back();
-    return call<tqkEntry::Call<piTqkQueryIn, piTqkNextOut>>(tqkEntry::getNextQObj, &in, &out);
+    return ask(tqkEntry::getNextQObj, in, out);
 }
 
 Rc TqkObject::tqkEndQuery(std::uint32_t value) {
     const piTqkQueryIn in{1, handle_, value};
     piTqkShortAnswer out{1, 0};
-    return call<tqkEntry::Call<piTqkQueryIn, piTqkShortAnswer>>(tqkEntry::endQuery, &in, &out);
+    return ask(tqkEntry::endQuery, in, out);
 }
 
 // --- News ---

@@ -83,6 +83,10 @@ private:
     std::uint64_t since(const piTqkCallbackMsg& message);
     template <class Entry, class... Records>
     Rc call(std::size_t slot, Records*... records);
+    template <class In, class Out>
+    Rc ask(std::size_t slot, const In& in, Out& out) {
+        return call<PluginCall<In, Out>>(slot, &in, &out);
+    }
 
     SessionObject& session_;
     const std::u16string argument_;

@@ -140,8 +140,6 @@ ZAR_AT(piTqkCallbackMsg, dedupFiles, 140);
 // The entry points, by their slot in the plug-in's object.
 struct piImgCallbackResp;
 namespace tqkEntry {
-template <class In, class Out>
-using Call = std::int16_t(const In*, Out*);
 using Callback = void(piTqkCallbackMsg*, piImgCallbackResp*);
 template <class In, class Out>
 using Work = std::int16_t(const In*, Out*, Callback*);

@@ -96,9 +96,7 @@ Rc nasSelective(txnConCtx& ctx, const txnSpec& spec, NasObject& nas, OperationTo
     Rc rc = fillRecord(*in, nas, fileSystem, type);
     ZAR_TRACE(TR_NAS, "nasSelective() %s",
               in->operation == wholeImage ? "Full Image Backup" : "Differential Image Backup");
-    if (rc.ok())
-        rc = nas.call<nasEntry::Call<piNasSendIn, piNasSendOut>>(
-            nasEntry::send, static_cast<const piNasSendIn*>(in.get()), out.get());
+    if (rc.ok()) rc = nas.ask(nasEntry::send, *in, *out);
     if (rc.ok()) rc = tokenOf(out->token, token);
     if (rc.failed()) {
         ZAR_TRACE(TR_NAS, "nasSelective() piNasSend() failed.  rc = %d", rc);
@@ -185,9 +183,7 @@ Rc nasRestorePick(restoreObj& restObj, NasObject& nas, const NasRequest& request
     if (rc.ok()) rc = chainOf(request.files, files);
     in->fileList = files.empty() ? nullptr : files.data();
     nas.news = [&](const piNasCallbackMsg& message) { return tellOfRestore(restObj, message); };
-    if (rc.ok())
-        rc = nas.call<nasEntry::Get>(nasEntry::get, static_cast<const piNasGetIn*>(in.get()), out.get(),
-                                     &NasCallback);
+    if (rc.ok()) rc = nas.call<nasEntry::Get>(nasEntry::get, in.get(), out.get(), &NasCallback);
     if (rc.ok()) rc = tokenOf(out->token, token);
     if (rc.failed()) return rc;
     RemoteOperation& told = restObj.notifyInfo.remoteOperation;

@@ -17,10 +17,6 @@ namespace {
 constexpr Rc hasResponse{imageEntry::hasResponse}, noMore{imageEntry::noMore};
 constexpr std::uint8_t images = 253;  // the type of object of file servers
 
-piNasHandleIn handleRecord(std::uint32_t handle) {
-    return {1, handle};
-}
-
 Rc putNames(piNasQueryIn& in, const fileSpec_t& spec) {
     const bool fits = putText(in.fsName, spec.fs) && putText(in.hl, spec.hl) && putText(in.ll, spec.ll);
     return fits ? rc::success : rc::nameTooLong;
@@ -88,8 +84,7 @@ Rc NasObject::nasOpen() {
     put(in->application, u"DEVIVU", rc);
     if (rc.failed()) return rc;
     piNasOpenOut out{};
-    rc = call<nasEntry::Call<piNasOpenIn, piNasOpenOut>>(nasEntry::open,
-                                                         static_cast<const piNasOpenIn*>(in.get()), &out);
+    rc = ask<piNasOpenIn>(nasEntry::open, *in, out);
     if (rc.failed()) {
         ZAR_TRACE(TR_NAS, "nasOpen() Exit.  piNasOpen() failed.  rc = %d", rc);
         return rc;
@@ -102,9 +97,9 @@ Rc NasObject::nasOpen() {
 
 Rc NasObject::nasClose() {
     open_ = false;
-    const piNasHandleIn in = handleRecord(handle_);
+    const piNasHandleIn in{1, handle_};
     piNasShortAnswer out{};
-    return call<nasEntry::Call<piNasHandleIn, piNasShortAnswer>>(nasEntry::close, &in, &out);
+    return ask(nasEntry::close, in, out);
 }
 
 // --- Signing on as an administrator ---
@@ -121,8 +116,7 @@ Rc NasObject::nasSignOnAsAdmin() {
     put(in->application, u"DEVIVU", rc);
     if (rc.failed()) return rc;
     piNasSignOnAsAdminOut out{};
-    rc = call<nasEntry::Call<piNasSignOnAsAdminIn, piNasSignOnAsAdminOut>>(
-        nasEntry::signOnAsAdmin, static_cast<const piNasSignOnAsAdminIn*>(in.get()), &out);
+    rc = ask<piNasSignOnAsAdminIn>(nasEntry::signOnAsAdmin, *in, out);
     if (rc.failed() && rc != rc::passwordExpired) return rc;
     session_.attr.adminAuthority = out.authority;
     if (verifier.session) verifier.session->attr.adminAuthority = out.authority;
@@ -135,9 +129,7 @@ Rc NasObject::nasSignonAuthEx() {
     Wiped<piNasSignOnAuthExIn> in;
     fillChallenges(in, handle_, verifier);
     Wiped<piNasSignOnAuthExOut> out;
-    const Rc rc = call<nasEntry::Call<piNasSignOnAuthExIn, piNasSignOnAuthExOut>>(
-        nasEntry::signOnAuthEx, static_cast<const piNasSignOnAuthExIn*>(&in),
-        static_cast<piNasSignOnAuthExOut*>(&out));
+    const Rc rc = ask<piNasSignOnAuthExIn, piNasSignOnAuthExOut>(nasEntry::signOnAuthEx, in, out);
     if (rc.failed()) return rc;
     copyAnswer(verifier.answerC, out.answerC, out.lengthC);
     if (!verifier.firstOnly) copyAnswer(verifier.answerD, out.answerD, out.lengthD);
@@ -150,8 +142,7 @@ Rc NasObject::nasSoAuthResult() {
     Wiped<piNasSignOnAuthExIn> in;
     fillChallenges(in, handle_, verifier);
     piNasSoAuthResultOut out{};
-    const Rc rc = call<nasEntry::Call<piNasSignOnAuthExIn, piNasSoAuthResultOut>>(
-        nasEntry::soAuthResult, static_cast<const piNasSignOnAuthExIn*>(&in), &out);
+    const Rc rc = ask<piNasSignOnAuthExIn>(nasEntry::soAuthResult, in, out);
     verifier.result = out;
     if (verifier.firstOnly) verifier.result.user = {};
     return rc;
@@ -165,8 +156,7 @@ Rc NasObject::nasBeginVerifierUpdate() {
     const SessionObject& session = verifier.session ? *verifier.session : session_;
     in.authentication = session.attr.authentication;
     piNasShortAnswer out{};
-    return call<nasEntry::Call<piNasBeginVerifierUpdateIn, piNasShortAnswer>>(nasEntry::beginVerifierUpdate,
-                                                                              &in, &out);
+    return ask(nasEntry::beginVerifierUpdate, in, out);
 }
 
 Rc NasObject::nasVerifierUpdate() {
@@ -176,8 +166,7 @@ Rc NasObject::nasVerifierUpdate() {
     in.verifierE = verifier.verifierE;
     in.verifierF = verifier.verifierF;
     piNasShortAnswer out{};
-    return call<nasEntry::Call<piNasVerifierUpdateIn, piNasShortAnswer>>(
-        nasEntry::verifierUpdate, static_cast<const piNasVerifierUpdateIn*>(&in), &out);
+    return ask<piNasVerifierUpdateIn>(nasEntry::verifierUpdate, in, out);
 }
 
 // --- Upkeep ---
@@ -190,7 +179,7 @@ Rc NasObject::nasDelete() {
     in.deleteType = deleteType;
     in.repository = repository;
     piNasShortAnswer out{};
-    return call<nasEntry::Call<piNasDeleteIn, piNasShortAnswer>>(nasEntry::erase, &in, &out);
+    return ask(nasEntry::erase, in, out);
 }
 
 Rc NasObject::nasLoadToc(TocLoading& loading) {
@@ -202,7 +191,7 @@ Rc NasObject::nasLoadToc(TocLoading& loading) {
     in.token = loading.token;
     in.value = loading.value;
     piNasLoadTocOut out{};
-    const Rc rc = call<nasEntry::Call<piNasLoadTocIn, piNasLoadTocOut>>(nasEntry::loadToc, &in, &out);
+    const Rc rc = ask(nasEntry::loadToc, in, out);
     loading.token = out.token;
     loading.status = out.status;
     loading.abortReason = out.abortReason;
@@ -233,8 +222,7 @@ Rc NasObject::begin(std::uint8_t state, bool withInfo) {
     putDate(in->pitDate, pitDate.value_or(neverDate));
     if (rc.failed()) return rc;
     piNasQueryOut out{};
-    return call<nasEntry::Call<piNasQueryIn, piNasQueryOut>>(
-        nasEntry::beginQuery, static_cast<const piNasQueryIn*>(in.get()), &out);
+    return ask(nasEntry::beginQuery, *in, out);
 }
 
 Rc NasObject::nasBeginQuery() {
@@ -244,8 +232,8 @@ Rc NasObject::nasBeginQuery() {
 Rc NasObject::nasGetNextResp(nasQueryResp& answer) {
     answer = {};
     answer.version = 2;
-    const piNasHandleIn in = handleRecord(handle_);
-    const Rc rc = call<nasEntry::Call<piNasHandleIn, nasQueryResp>>(nasEntry::getQueryResp, &in, &answer);
+    const piNasHandleIn in{1, handle_};
+    const Rc rc = ask(nasEntry::getQueryResp, in, answer);
     if (rc != hasResponse) return rc;
     ZAR_TRACE(TR_NAS_DETAIL, "nasGetNextResp(): '%s', type '%s', %llu of %llu bytes", textIn(answer.fsName),
               textIn(answer.fsType), answer.occupancy.value(), answer.capacity.value());
@@ -253,9 +241,9 @@ Rc NasObject::nasGetNextResp(nasQueryResp& answer) {
 }
 
 Rc NasObject::nasEndQuery() {
-    const piNasHandleIn in = handleRecord(handle_);
+    const piNasHandleIn in{1, handle_};
     piNasShortAnswer out{};
-    return call<nasEntry::Call<piNasHandleIn, piNasShortAnswer>>(nasEntry::endQuery, &in, &out);
+    return ask(nasEntry::endQuery, in, out);
 }
 
 Rc NasObject::nasGetNasInfo() {

@@ -108,6 +108,11 @@ public:
         return entry ? Rc(std::int32_t{entry(records...)}) : rc::functionMissing;
     }
 
+    template <class In, class Out>
+    Rc ask(std::size_t slot, const In& in, Out& out) const {
+        return call<PluginCall<In, Out>>(slot, &in, &out);
+    }
+
 private:
     Rc begin(std::uint8_t state, bool withInfo);
 

@@ -287,8 +287,6 @@ ZAR_AT(piNasCallbackMsg, nasObject, 64);
 // The entry points, by their slot in the plug-in's object.
 struct piImgCallbackResp;
 namespace nasEntry {
-template <class In, class Out>
-using Call = std::int16_t(const In*, Out*);
 using Callback = void(piNasCallbackMsg*, piImgCallbackResp*);
 using Get = std::int16_t(const piNasGetIn*, piNasGetOut*, Callback*);
 

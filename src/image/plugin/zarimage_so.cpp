@@ -78,20 +78,10 @@ void put(char16_t (&field)[size], std::u16string_view text) {
 }
 
 std::int16_t codeOf(DWORD error, std::int16_t whenInUse) {
-    switch (error) {
-        case 0:
-            return good;
-        case ERROR_FILE_NOT_FOUND:
-        case ERROR_PATH_NOT_FOUND:
-            return volumeMissing;
-        case ERROR_SHARING_VIOLATION:
-            return whenInUse;
-        case ERROR_NOT_SUPPORTED:
-        case ERROR_DIRECTORY:
-            return unsupported;
-        default:
-            return services()->codeOf(error);
-    }
+    if (error == 0) return good;
+    if (error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) return volumeMissing;
+    if (error == ERROR_NOT_SUPPORTED || error == ERROR_DIRECTORY) return unsupported;
+    return error == ERROR_SHARING_VIOLATION ? whenInUse : services()->codeOf(error);
 }
 
 std::int16_t restoreCode(DWORD error) {

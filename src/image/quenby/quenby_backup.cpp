@@ -163,13 +163,12 @@ Rc qjParseInputString(std::u16string_view value, std::vector<std::u16string>& it
     constexpr std::size_t most = 10;
     items.clear();
     while (const std::optional<std::u16string_view> item = StrTok(value, u",")) {
-        const std::size_t first = item->find_first_not_of(u' ');
-        if (first == item->npos) continue;
+        if (trimmed(*item).empty()) continue;
         if (items.size() == most) {
             ZAR_TRACE(TR_GENERAL, "Only the first %d values count.", most);
             return abortReason::noMatch;
         }
-        items.emplace_back(item->substr(first, item->find_last_not_of(u' ') + 1 - first));
+        items.emplace_back(trimmed(*item));
     }
     return {};
 }

@@ -88,11 +88,6 @@ void appendToLog(const std::string& text) {
 
 // The value that a line of the shell's answer has for the question, or none. Its fields: server, repository,
 // policy, client, volume.
-std::u16string_view trimmed(std::u16string_view text) {
-    while (!text.empty() && text.front() == u' ') text.remove_prefix(1);
-    while (!text.empty() && text.back() == u' ') text.remove_suffix(1);
-    return text;
-}
 std::u16string_view valueIn(std::u16string_view line, QuenbyInfo what, const QuenbyNames& of) {
     std::u16string_view fields[5];
     for (std::u16string_view& field : fields) field = trimmed(StrTok(line, u"\t\r\n").value_or(u""));
@@ -115,6 +110,12 @@ Rc credentialsFor(std::string_view who, QuenbyLogin& login) {
 }
 
 }  // namespace
+
+std::u16string_view trimmed(std::u16string_view text) {
+    while (!text.empty() && text.front() == u' ') text.remove_prefix(1);
+    while (!text.empty() && text.back() == u' ') text.remove_suffix(1);
+    return text;
+}
 
 bool isPlainText(std::u16string_view text) {
     return std::ranges::none_of(text, [](char16_t c) {

@@ -81,6 +81,8 @@ private:
 // and of a name that becomes part of a path, nothing that leads elsewhere.
 bool isPlainText(std::u16string_view text);
 bool isPlainName(std::u16string_view name);
+// Without the blanks around it.
+std::u16string_view trimmed(std::u16string_view text);
 
 // A machine that has neither Quenby's server nor its hub.
 bool hasQuenbyShellAlone();

@@ -202,11 +202,8 @@ Rc defineSchedule(const std::u16string& directory, const KrvScripts& scripts) {
 std::vector<std::u16string> volumesIn(std::u16string_view list) {
     std::vector<std::u16string> volumes;
     list.remove_prefix(1);
-    while (const std::optional<std::u16string_view> volume = StrTok(list, u"],")) {
-        const std::size_t first = volume->find_first_not_of(u' ');
-        if (first != volume->npos)
-            volumes.emplace_back(volume->substr(first, volume->find_last_not_of(u' ') + 1 - first));
-    }
+    while (const std::optional<std::u16string_view> volume = StrTok(list, u"],"))
+        if (!trimmed(*volume).empty()) volumes.emplace_back(trimmed(*volume));
     return volumes;
 }
 
