@@ -174,7 +174,6 @@ private:
         std::u16string text = toUtf16(value);
         if (row && row->reading.path && !value.empty()) text = windowsPathOf(value);  // as it was typed here
         wipe(value.data(), value.size());
-        const OptionsFrom source(input_, optionFrom::anywhere);
         return optSetOptionAnySource(input_, name, text, optionSource::application).ok();
     }
 

@@ -124,7 +124,7 @@ bool isSoAnyway(const clientOptions& options, const ServerOption& item) {
     clientOptions would = options;
     if (row.reading.callback == mxIECallBack) would.inclExcl.reset();
     OptionInput input(would);
-    const OptionsFrom anywhere(input, optionFrom::anywhere);
+    const Meanwhile anywhere(input.from, optionFrom::anywhere);
     input.anyProgram = true;
     if (optSetOption(input, item.id, item.value, OptionMode::store, optionSource::server).failed())
         return false;
@@ -158,14 +158,13 @@ bool isToldToday(const clientOptions& options, std::u16string_view line) {
 
 Rc setFromServer(OptionInput& input, const OptionRow& name, const ServerOption& item, OptionMode mode,
                  std::uint16_t source) {
-    const OptionsFrom anywhere(input, optionFrom::anywhere);
-    const bool before = std::exchange(input.anyProgram, true);
+    const Meanwhile anywhere(input.from, optionFrom::anywhere);
+    const Meanwhile anyProgram(input.anyProgram, true);
     const bool isDisk =
         input.options.commMethod == CommMethod::tsMem;  // a server has its own folder left out
     const Rc rc = (source & unprovenServer) && (actsHere(item.id) || (isDisk && choosesWhat(name)))
                       ? rc::serverOptionRefused
                       : optProcessOptionLine(input, name, item.value, 0, mode, source);
-    input.anyProgram = before;
     if (rc == rc::serverOptionRefused) {
         const std::u16string_view shown = maskSecret(item.id, item.value);
         if (!isSoAnyway(input.options, item) &&

@@ -540,7 +540,6 @@ SettingsAgain::~SettingsAgain() {
 }
 
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input) {
-    const OptionsFrom source(input, optionFrom::anywhere);
     for (const CommandLine::Setting& setting : settings) {
         std::u16string name = toUtf16(setting.name);
         CharUpperBuffW(name.data(), static_cast<DWORD>(name.size()));

@@ -138,7 +138,7 @@ Rc optProcessOptionLine(OptionInput& input, const OptionRow& name, std::u16strin
 
 Rc optSetOptionAnySource(OptionInput& input, std::u16string_view name, std::u16string_view value,
                          std::uint16_t source, OptionMode mode) {
-    const OptionsFrom anywhere(input, optionFrom::anywhere);
+    const Meanwhile anywhere(input.from, optionFrom::anywhere);
     return optProcessOptionLine(input, name, value, 0, mode, source);
 }
 
@@ -150,11 +150,9 @@ Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t 
 }
 
 Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t source, OptionMode mode) {
-    const OptionsFrom anywhere(input, optionFrom::anywhere);
-    const bool before = std::exchange(input.anyProgram, true);
-    const Rc rc = optSetOptionText(input, text, source, mode);
-    input.anyProgram = before;
-    return rc;
+    const Meanwhile anywhere(input.from, optionFrom::anywhere);
+    const Meanwhile anyProgram(input.anyProgram, true);
+    return optSetOptionText(input, text, source, mode);
 }
 
 SplitOptionLine optSplitLine(std::u16string_view line) {

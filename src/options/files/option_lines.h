@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 
 #include "options/table/option_engine.h"
 #include "settings/codes.h"
@@ -28,19 +30,19 @@ Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t 
 Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t source,
                     OptionMode mode = OptionMode::store);
 
-// Sets another source for one call and puts the old one back.
-class OptionsFrom {
+// Another value for a while, such as another source; then the old one is put back.
+template <class Value>
+class Meanwhile {
 public:
-    OptionsFrom(OptionInput& input, std::uint8_t from) : input_(input), before_(input.from) {
-        input.from = from;
-    }
-    ~OptionsFrom() { input_.from = before_; }
-    OptionsFrom(const OptionsFrom&) = delete;
-    OptionsFrom& operator=(const OptionsFrom&) = delete;
+    Meanwhile(Value& place, std::type_identity_t<Value> value)
+        : place_(place), before_(std::exchange(place, value)) {}
+    ~Meanwhile() { place_ = before_; }
+    Meanwhile(const Meanwhile&) = delete;
+    Meanwhile& operator=(const Meanwhile&) = delete;
 
 private:
-    OptionInput& input_;
-    std::uint8_t before_;
+    Value& place_;
+    const Value before_;
 };
 
 // The parts of a line: its first word, and the rest without blanks around it.

@@ -208,7 +208,7 @@ Rc optReadUserFile(OptionInput& input, std::u16string_view name, PrescanOptions 
 }
 
 Rc optReadAlternateFile(OptionInput& input, std::u16string_view name, PrescanOptions prescan) {
-    const OptionsFrom alternate(input, optionFrom::alternateFile);
+    const Meanwhile alternate(input.from, optionFrom::alternateFile);
     const bool named =
         !name.empty() || (input.options.appType == ProgramType::api ? !input.options.optionsFilePath.empty()
                                                                     : environment().zarConfig.has_value());

@@ -91,7 +91,7 @@ Rc optReadSystemFile(OptionInput& input, std::u16string_view name, PrescanOption
     const Unlocked unlocked = name.empty() ? Unlocked::leave : Unlocked::readAnyway;
     if (const Rc rc = openOptionsFile(input, path, unlocked, file); rc.failed()) return rc;
 
-    const OptionsFrom system(input, optionFrom::systemFile);
+    const Meanwhile system(input.from, optionFrom::systemFile);
     std::optional<FileLine> line = nextLine(file);
     if (const Rc rc = readGlobalPart(input, file, line); rc.failed()) return rc;
     if (line) chooseServers(options, serverOf(*line));

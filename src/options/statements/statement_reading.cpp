@@ -302,27 +302,6 @@ void Statement::nameWholeVolume() {
         rewrite(std::u16string(pattern_).append(everything));
 }
 
-// While a file is read its statements count as its own.
-class ReadingFile {
-public:
-    ReadingFile(OptionInput& input, std::size_t number)
-        : from_(input, optionFrom::inclExclFile), input_(input), before_(input.origin), error_(input.error) {
-        input.origin =
-            static_cast<StatementOrigin>(static_cast<std::size_t>(StatementOrigin::files) + number);
-    }
-    ~ReadingFile() { input_.origin = before_; }
-    ReadingFile(const ReadingFile&) = delete;
-    ReadingFile& operator=(const ReadingFile&) = delete;
-
-    void succeeded() { input_.error = error_; }
-
-private:
-    OptionsFrom from_;
-    OptionInput& input_;
-    StatementOrigin before_;
-    OptionError error_;
-};
-
 Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
     ConfigFile file;
     if (file.open(path).failed()) {
@@ -371,9 +350,14 @@ Rc mxInclExclFileCallBack(OptionValue& value) {
     if (known && !anchor.fileList.empty()) return rc::success;
     anchor.inclExclFiles.push_back(path);
 
-    ReadingFile reading(value.input, anchor.inclExclFiles.size() - 1);
+    // Its statements count as its own.
+    const std::size_t number =
+        static_cast<std::size_t>(StatementOrigin::files) + anchor.inclExclFiles.size() - 1;
+    const Meanwhile from(value.input.from, optionFrom::inclExclFile);
+    const Meanwhile origin(value.input.origin, static_cast<StatementOrigin>(number));
+    const OptionError before = value.input.error;
     const Rc rc = mxReadInclExclFile(value.input, path);
-    if (rc.ok()) reading.succeeded();
+    if (rc.ok()) value.input.error = before;
     return rc;
 }
 

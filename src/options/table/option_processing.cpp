@@ -36,20 +36,6 @@ MachineOptions& machine() {
     return present ? *present : plain;
 }
 
-class StatementsFrom {
-public:
-    StatementsFrom(OptionInput& input, StatementOrigin origin) : input_(input), before_(input.origin) {
-        input.origin = origin;
-    }
-    ~StatementsFrom() { input_.origin = before_; }
-    StatementsFrom(const StatementsFrom&) = delete;
-    StatementsFrom& operator=(const StatementsFrom&) = delete;
-
-private:
-    OptionInput& input_;
-    StatementOrigin before_;
-};
-
 // A directory that the product prepared before holds its own below it. Without
 // VSSALTSTAGINGDIR the shadow copies choose one when they need it.
 void settleStagingDirectory(clientOptions& options) {
@@ -64,7 +50,7 @@ void settleStagingDirectory(clientOptions& options) {
 // others, nor the rest of the options, from being settled.
 void addStatements(OptionInput& input, StatementOrigin origin, const std::vector<std::u16string>& statements,
                    FirstFailure& failure) {
-    const StatementsFrom from(input, origin);
+    const Meanwhile from(input.origin, origin);
     for (const std::u16string& statement : statements)
         failure.note(optSetOptionById(input, statement, optionSource::application));
 }
@@ -253,14 +239,13 @@ Rc optCheckLogs(const clientOptions& options) {
 
 Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_view name, std::uint16_t source,
                      PrescanOptions prescan) {
-    const std::uint16_t sourceBefore = input.source;
-    input.source = source == optionSource::byName ? optionSource::file : source;
+    const Meanwhile counted(input.source, source == optionSource::byName ? optionSource::file : source);
     Rc rc = rc::invalidParameter;
     if (kind == OptionFileKind::plain) {
         rc = optReadPlainFile(input, name);
     } else {
-        const StatementsFrom file(input, StatementOrigin::optionsFile);
-        const OptionsFrom user(input, optionFrom::userFile);
+        const Meanwhile file(input.origin, StatementOrigin::optionsFile);
+        const Meanwhile user(input.from, optionFrom::userFile);
         if (kind == OptionFileKind::user) rc = optReadUserFile(input, name, prescan);
         if (kind == OptionFileKind::alternate) rc = optReadAlternateFile(input, name, prescan);
         if (kind == OptionFileKind::system) rc = optReadSystemFile(input, name, prescan);
@@ -271,7 +256,6 @@ Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_vie
             nlMsgTextLogW(1755);
         }
     }
-    input.source = sourceBefore;
     if (rc.ok() || input.error.rc.ok()) input.error.rc = rc;
     return rc;
 }
