@@ -183,8 +183,7 @@ Pruned prune(const FileHandle& file, const Sections& entries, std::uint32_t rete
     return result;
 }
 
-template <class Write>
-Rc copy(const FileHandle& file, const Sections& sections, Write write) {
+Rc copy(const FileHandle& file, const Sections& sections, auto write) {
     std::vector<std::uint8_t> block(1 << 16);
     for (const Section& section : sections) {
         if (const Rc rc = psFileSeekEx(file, static_cast<std::int64_t>(section.from)); rc.failed()) return rc;
@@ -199,11 +198,6 @@ Rc copy(const FileHandle& file, const Sections& sections, Write write) {
         }
     }
     return {};
-}
-
-std::uint64_t sizeOf(const FileHandle& file) {
-    std::uint64_t size = 0;
-    return psFileSeekEx(file, 0, SeekFrom::end, &size).ok() ? size : 0;
 }
 
 Rc appendTo(const std::u16string& name, const FileHandle& file, const Sections& sections) {
@@ -336,7 +330,7 @@ Rc rebuildLog(const std::u16string& name, const LogSettings& settings) {
             return rc;
         lock.emplace(file.get());
     } while (lock->isReplaced());
-    const std::uint64_t size = sizeOf(file);
+    const std::uint64_t size = lock->size();
     if (settings.unicode) {
         constexpr std::uint8_t byteOrderMark[] = {0xFF, 0xFE};
         return size == 0 ? psFileWrite(file, byteOrderMark) : Rc();

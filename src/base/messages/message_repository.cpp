@@ -11,6 +11,7 @@
 #include "base/text/national_formats.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
+#include "platform/table.h"
 
 namespace zar {
 namespace {
@@ -32,35 +33,21 @@ Rc openFile(std::shared_ptr<const MessageFile>& opened, const std::u16string& na
 }
 
 // The texts that explain a repository cannot come from it.
-std::u16string explain(Rc rc, const std::u16string& name) {
-    if (rc == rc::repositoryUnreadable)
-        return formatText(u"KMQ0103E Error trying to read header record from message repository '%s'.\n",
-                          name);
-    if (rc == rc::repositoryInvalid)
-        return formatText(u"KMQ0113E Message repository '%s' has an invalid control record.\n", name);
-    return formatText(u"KMQ0101E Unable to open English message repository '%s'.\n", name);
-}
+constexpr std::pair<std::int32_t, const char16_t*> whyNotOpened[] = {
+    {rc::repositoryUnreadable.number(),
+     u"KMQ0103E Error trying to read header record from message repository '%s'.\n"},
+    {rc::repositoryInvalid.number(), u"KMQ0113E Message repository '%s' has an invalid control record.\n"}};
+constexpr const char16_t* notOpened = u"KMQ0101E Unable to open English message repository '%s'.\n";
 
-std::u16string explain(MessageFile::Fault fault, std::uint16_t number, const std::u16string& name) {
-    switch (fault) {
-        case MessageFile::Fault::noIndex:
-            return formatText(u"KMQ0105E Error trying to read index for message %u from repository '%s'.\n",
-                              number, name);
-        case MessageFile::Fault::noMessage:
-            return formatText(u"KMQ0106E Message index not found for message %u.\n", number);
-        case MessageFile::Fault::noHeader:
-            return formatText(u"KMQ0107E Error trying to read header for message %u from repository '%s'.\n",
-                              number, name);
-        case MessageFile::Fault::noAnswers:
-            return formatText(
-                u"KMQ0119E Error trying to read response string for message %u from repository '%s'.\n",
-                number, name);
-        case MessageFile::Fault::noText:
-            break;
-    }
-    return formatText(u"KMQ0108E Error trying to read text for message %u from repository '%s'.\n", number,
-                      name);
-}
+using Fault = MessageFile::Fault;
+constexpr std::pair<Fault, const char16_t*> faults[] = {
+    {Fault::noIndex, u"KMQ0105E Error trying to read index for message %u from repository '%s'.\n"},
+    {Fault::noMessage, u"KMQ0106E Message index not found for message %u.\n"},
+    {Fault::noHeader, u"KMQ0107E Error trying to read header for message %u from repository '%s'.\n"},
+    {Fault::noAnswers,
+     u"KMQ0119E Error trying to read response string for message %u from repository '%s'.\n"}};
+constexpr const char16_t* noText =
+    u"KMQ0108E Error trying to read text for message %u from repository '%s'.\n";
 
 }  // namespace
 
@@ -132,7 +119,7 @@ Rc nlsObj::open(const RepositorySettings& settings, RepositoryReport& report) {
         silent_ = settings.silent;
     }
     const auto fail = [&](Rc rc, const std::u16string& name) {
-        report.error = explain(rc, name);
+        report.error = formatText(valueIn(whyNotOpened, rc.number(), notOpened), name);
         this->report(Severity::E, report.error);
         return rc;
     };
@@ -175,7 +162,7 @@ std::shared_ptr<const MessageTemplate> nlsObj::read(const MessageFile& file, std
     auto result = file.read(number);
     if (auto* message = std::get_if<MessageTemplate>(&result))
         return std::make_shared<const MessageTemplate>(std::move(*message));
-    problems.push_back(explain(std::get<MessageFile::Fault>(result), number, file.name()));
+    problems.push_back(formatText(valueIn(faults, std::get<Fault>(result), noText), number, file.name()));
     return nullptr;
 }
 
