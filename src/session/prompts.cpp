@@ -45,9 +45,7 @@ Rc SessionPrompts::meetServer(const ServerMeeting& meeting) {
 }
 
 SessionPrompts& sessionPrompts() {
-    static SessionPrompts nobody;
-    SessionPrompts* installed = current<SessionPrompts>();
-    return installed ? *installed : nobody;
+    return currentOrFresh<SessionPrompts>();
 }
 
 }  // namespace zar

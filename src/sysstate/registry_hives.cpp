@@ -31,25 +31,6 @@ constexpr std::u16string_view system = u"SYSTEM", software = u"SOFTWARE", loaded
 constexpr std::u16string_view passwords =
     std::u16string_view(ZAR_PRODUCT_KEY u"\\Nodes").substr(software.size() + 1);
 
-class OpenKey {
-public:
-    OpenKey(HKEY root, std::u16string_view path, DWORD access = KEY_READ) {
-        if (!RegOpenPathEx(root, path, key_, error_, access)) key_ = nullptr;
-    }
-    ~OpenKey() {
-        if (key_) RegCloseKey(key_);
-    }
-    OpenKey(const OpenKey&) = delete;
-    OpenKey& operator=(const OpenKey&) = delete;
-
-    HKEY get() const { return key_; }
-    DWORD error() const { return error_; }
-
-private:
-    HKEY key_ = nullptr;
-    DWORD error_ = 0;
-};
-
 Rc fail(Rc rc, const std::u16string& text) {
     (void)errorLogWrite(text);
     return rc;
@@ -58,7 +39,7 @@ Rc fail(Rc rc, const std::u16string& text) {
 // Their names with the files that they have: "\REGISTRY\MACHINE\SYSTEM" and "\config\system".
 std::vector<RegValueNode> loadedHives() {
     std::vector<RegValueNode> hives;
-    const OpenKey list(HKEY_LOCAL_MACHINE, hiveList);
+    const RegKey list(HKEY_LOCAL_MACHINE, hiveList);
     if (list.get()) RegLoadValueNode(list.get(), hives);
     std::erase_if(hives, [](const RegValueNode& hive) { return hive.text().empty(); });
     const auto add = [&](std::u16string_view key, std::u16string_view file) {
@@ -77,7 +58,7 @@ std::vector<RegValueNode> loadedHives() {
 
 Rc backupRegistryKey(const RegistryHive& hive, const std::u16string& file) {
     if (const Rc rc = psFileRemove(file); rc.failed()) return rc;
-    const OpenKey key(hive.root, hive.key);
+    const RegKey key(hive.root, hive.key);
     const DWORD error = key.get() ? static_cast<DWORD>(RegSaveKeyW(key.get(), file.c_str())) : key.error();
     return error == 0 ? Rc() : rc::hivesNotSaved;
 }
@@ -92,7 +73,7 @@ Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
                     formatText(u"MergeRegistryKey: error %d from RegLoadKey()\n", error));
     Rc rc;
     {
-        const OpenKey live(HKEY_LOCAL_MACHINE, hive.key, KEY_ALL_ACCESS),
+        const RegKey live(HKEY_LOCAL_MACHINE, hive.key, KEY_ALL_ACCESS),
             restored(HKEY_LOCAL_MACHINE, loaded, KEY_ALL_ACCESS);
         std::vector<RegMergeEntry> list;
         DWORD error = live.error() ? live.error() : restored.error();
@@ -142,10 +123,10 @@ DWORD replaceRegistryKey(const RegistryHive& hive, const std::u16string& file,
     if (testFlag(TEST_MERGEONLY)) return 0;
     if (!psFileExists(file)) return ERROR_FILE_NOT_FOUND;
     if (psFileRemove(saveFile).failed()) return ERROR_ACCESS_DENIED;
-    if (isLoadedLater(hive) && !OpenKey(hive.root, hive.key).get())
+    if (isLoadedLater(hive) && !RegKey(hive.root, hive.key).get())
         if (const LONG error = RegLoadKeyW(hive.root, hive.key.c_str(), file.c_str()))
             return static_cast<DWORD>(error);
-    if (const OpenKey key(hive.root, hive.key); !key.get()) {
+    if (const RegKey key(hive.root, hive.key); !key.get()) {
         ZAR_TRACE(TR_SYSTEMOBJECT,
                   "Registry key '%s' was not replaced because it doesn't exist; this is normal.\n", hive.key);
         return key.error() == ERROR_FILE_NOT_FOUND ? 0 : key.error();

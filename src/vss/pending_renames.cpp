@@ -15,16 +15,9 @@ constexpr std::u16string_view valueName = u"PendingFileRenameOperations";
 
 class Key {
 public:
-    Key() { open_ = RegCreatePathEx(HKEY_LOCAL_MACHINE, sessionManager, key_, error_); }
-    ~Key() {
-        if (open_) RegCloseKey(key_);
-    }
-    Key(const Key&) = delete;
-    Key& operator=(const Key&) = delete;
-
     Rc opened(std::string_view operation) const {
-        if (open_) return {};
-        const Rc rc = TransWin32Err(error_);
+        if (key_.get()) return {};
+        const Rc rc = TransWin32Err(key_.error());
         return vssFailed(operation,
                          formatText(u"Microsoft API RegCreateKeyEx() failed for '%s'; return code '%d'",
                                     sessionManager, rc),
@@ -34,21 +27,19 @@ public:
     DWORD read(std::vector<std::uint8_t>& value) const {
         DWORD type = 0, size = 0, error = 0;
         value.clear();
-        if (!getRegValue(key_, valueName, nullptr, type, size, error)) return error;
+        if (!getRegValue(key_.get(), valueName, nullptr, type, size, error)) return error;
         value.resize(size);
-        return getRegValue(key_, valueName, value.data(), type, size, error) ? 0 : error;
+        return getRegValue(key_.get(), valueName, value.data(), type, size, error) ? 0 : error;
     }
     bool write(const std::vector<std::uint8_t>& value) const {
         DWORD error = 0;
-        return value.empty() ? deleteRegValue(key_, valueName, error)
-                             : setRegValue(key_, valueName, value.data(), REG_MULTI_SZ,
+        return value.empty() ? deleteRegValue(key_.get(), valueName, error)
+                             : setRegValue(key_.get(), valueName, value.data(), REG_MULTI_SZ,
                                            static_cast<DWORD>(value.size()), error);
     }
 
 private:
-    HKEY key_ = nullptr;
-    DWORD error_ = 0;
-    BOOL open_ = FALSE;
+    const RegKey key_{HKEY_LOCAL_MACHINE, sessionManager, KEY_ALL_ACCESS, RegKey::Missing::isMade};
 };
 
 }  // namespace

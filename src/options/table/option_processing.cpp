@@ -31,9 +31,7 @@ namespace zar {
 namespace {
 
 MachineOptions& machine() {
-    static MachineOptions plain;
-    MachineOptions* present = current<MachineOptions>();
-    return present ? *present : plain;
+    return currentOrFresh<MachineOptions>();
 }
 
 // A directory that the product prepared before holds its own below it. Without
