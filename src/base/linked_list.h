@@ -105,13 +105,9 @@ public:
     }
 
     // The first node whose item the function answers true for, or null.
-    template <class Matches>
-    Node* llFind(Matches&& matches) const {
-        return llFindNext(nullptr, matches);
-    }
+    Node* llFind(auto&& matches) const { return llFindNext(nullptr, matches); }
     // The first one behind the given node; null begins at the head.
-    template <class Matches>
-    Node* llFindNext(const Node* node, Matches&& matches) const {
+    Node* llFindNext(const Node* node, auto&& matches) const {
         for (Node* each = llGetNext(node); each; each = each->next)
             if (matches(std::as_const(each->item))) return each;
         return nullptr;
@@ -131,8 +127,7 @@ public:
     }
 
     // `compare` takes two items and answers like StrCmp.
-    template <class Compare>
-    void llSort(Compare&& compare) {
+    void llSort(auto&& compare) {
         head_ = dsSortChain(head_, [&](const Node& a, const Node& b) { return compare(a.item, b.item); });
         cachedIndex_ = 0;
         for (tail_ = head_; tail_ && tail_->next;) tail_ = tail_->next;

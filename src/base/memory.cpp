@@ -86,8 +86,7 @@ void release(Header* header) {
 
 // Reports need memory themselves: when that is short, one that fails ends here and
 // one that comes from within another is left out.
-template <class Report>
-void guarded(Report&& report) noexcept {
+void guarded(auto&& report) noexcept {
     thread_local bool reporting = false;
     if (reporting) return;
     reporting = true;

@@ -109,8 +109,7 @@ MemoryPool* mpGetPool(mpPool number) {
 }
 
 // What `take` gets from the pool of this number; the trace tells why it is nothing.
-template <class Take>
-static auto takeFrom(mpPool number, Take&& take) {
+static auto takeFrom(mpPool number, auto&& take) {
     MemoryPool* const pool = mpGetPool(number);
     const auto taken = pool ? take(*pool) : nullptr;
     if (!taken) (void)trMsgPrintfIf(TR_MEMORY, pool ? MessageNumber(21157) : MessageNumber(21156), number);

@@ -21,16 +21,14 @@ void log(const char* format, const Values&... values) {
     (void)errorLogWrite(formatNarrow(format, values...));
 }
 
-template <class Request>
-Rc ask(JnlConnection& session, Responses& responses, Request request) {
+Rc ask(JnlConnection& session, Responses& responses, auto request) {
     if (!responses.isOpen()) return rc::pipeFailed;
     request.responsePipe = responses.name();
     if (const Rc rc = session.jnlWrite(jnlBytes(request)); rc.failed()) return rc;
     return responses.accept().ok() ? Rc() : rc::pipeFailed;
 }
 
-template <class Request, class Answer>
-Rc askOnce(JnlConnection& session, std::u16string_view base, Request request, Answer& answer) {
+Rc askOnce(JnlConnection& session, std::u16string_view base, auto request, auto& answer) {
     Responses responses(session, base);
     if (const Rc rc = ask(session, responses, std::move(request)); rc.failed()) return rc;
     std::vector<std::uint8_t> verb;

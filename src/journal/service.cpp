@@ -38,8 +38,7 @@ public:
         open_ =
             pipe.starts_with(u"\\\\.\\pipe\\jnl") && pipe_.open(pipe, true).ok() && pipe_.isPartnerTrusted();
     }
-    template <class Verb>
-    bool send(const Verb& verb) {
+    bool send(const auto& verb) {
         const std::vector<std::uint8_t> bytes = jnlBytes(verb);
         open_ = open_ && !bytes.empty() && pipe_.write(bytes).ok();
         return open_;
@@ -99,8 +98,7 @@ private:
     };
 
     // `verb` says which one is expected.
-    template <class Verb, class Use>
-    static bool with(Verb verb, ByteView bytes, Use use) {
+    static bool with(auto verb, ByteView bytes, auto use) {
         if (!jnlRead(bytes, verb)) return false;
         use(verb);
         return true;

@@ -196,8 +196,7 @@ struct JnlFileSpaceID {  // and QueryObj
     std::u16string name;
     JnlOwner owner;
 
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.pipe(responsePipe);
         field.serverLength(owner);
         field.gap(3);
@@ -214,8 +213,7 @@ struct JnlQueryIncNeeded {
     JnlOwner owner;
     std::uint32_t action = 2;  // 2 lists, 1 counts
 
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.pipe(responsePipe);
         field.serverLength(owner);
         field.gap(1);
@@ -234,8 +232,7 @@ struct JnlNotifyVerb {
     std::u16string name;
     JnlOwner owner;
 
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.number(event);
         field.number(objectType);
         field.number(insertTime);
@@ -253,10 +250,7 @@ struct JnlPipeVerb {  // Signon, Ping, PipeClose
     JnlVerbId id = JnlVerbId::signon;
     std::u16string pipe;
 
-    template <class Fields>
-    void fields(Fields& field) {
-        field.pipe(pipe);
-    }
+    void fields(auto& field) { field.pipe(pipe); }
 };
 
 struct JnlLockVerb {  // and UnlockJournal
@@ -266,8 +260,7 @@ struct JnlLockVerb {  // and UnlockJournal
     std::uint16_t duration = 0;  // seconds
     std::u16string name;
 
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         const bool locks = id == JnlVerbId::lockJournal;
         field.pipe(responsePipe);
         field.number(timestamp);
@@ -280,10 +273,7 @@ struct JnlLockVerb {  // and UnlockJournal
 
 struct JnlCloseSession {
     static constexpr JnlVerbId id = JnlVerbId::closeSession;
-    template <class Fields>
-    void fields(Fields& field) {
-        field.gap(4);
-    }
+    void fields(auto& field) { field.gap(4); }
 };
 
 // --- Responses ---
@@ -291,10 +281,7 @@ struct JnlCloseSession {
 struct JnlFileSpaceIDResp {
     static constexpr JnlVerbId id = JnlVerbId::fileSpaceIDResp;
     std::uint32_t state = 0;  // JnlEventCode 0 to 3
-    template <class Fields>
-    void fields(Fields& field) {
-        field.number(state);
-    }
+    void fields(auto& field) { field.number(state); }
 };
 
 struct JnlQueryObjResp {
@@ -305,8 +292,7 @@ struct JnlQueryObjResp {
     std::uint32_t hitCount = 0;
     std::u16string name;
 
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.number(action);
         field.number(entryType);
         field.number(insertTime);
@@ -322,8 +308,7 @@ struct JnlQueryIncNeededResp {
     static constexpr JnlVerbId id = JnlVerbId::queryIncNeededResp;
     std::uint32_t count = 0;
     std::u16string name;
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.number(count);
         field.lastName(name);
     }
@@ -338,8 +323,7 @@ struct JnlPingResp {
 struct JnlLockJournalResp {
     static constexpr JnlVerbId id = JnlVerbId::lockJournalResp;
     std::uint16_t result = 0;
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.number(result);
         field.gap(2);
     }
@@ -349,8 +333,7 @@ struct JnlSignonResp {
     static constexpr JnlVerbId id = JnlVerbId::signonResp;
     std::int32_t result = 0;
     std::u16string sessionPipe;
-    template <class Fields>
-    void fields(Fields& field) {
+    void fields(auto& field) {
         field.number(result);
         field.pipe(sessionPipe);
     }
@@ -359,8 +342,7 @@ struct JnlSignonResp {
 // --- Both ways ---
 
 // Empty for a name that is too long.
-template <class Verb>
-std::vector<std::uint8_t> jnlBytes(Verb verb) {
+std::vector<std::uint8_t> jnlBytes(auto verb) {
     JnlVerbWriter writer(verb.id);
     verb.fields(writer);
     return writer.finish();
@@ -372,8 +354,7 @@ inline JnlVerbId jnlIdOf(ByteView verb) {
 
 // False for another verb and for one that does not hold what it says. The id of `verb` says which of
 // those with one layout is meant.
-template <class Verb>
-bool jnlRead(ByteView bytes, Verb& verb) {
+bool jnlRead(ByteView bytes, auto& verb) {
     if (jnlIdOf(bytes) != verb.id) return false;
     JnlVerbReader reader(bytes);
     verb.fields(reader);

@@ -12,8 +12,7 @@ struct AttribRecord {
 
     attrib_t attrib;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("os", attrib.os);
         field("fs", attrib.fs);
         field("client", attrib.client);
@@ -44,8 +43,7 @@ struct AttribRecord {
 private:
     static constexpr std::size_t dependentSize = 246;  // behind its version and special size
 
-    template <class Visitor>
-    static void dependentFields(Visitor&& field, depAttrib_t& dep) {
+    static void dependentFields(auto&& field, depAttrib_t& dep) {
         field("securityCRC", dep.securityCRC);
         field("legacySecurityCRC", dep.legacySecurityCRC);
         field("dwOwnerSidSize", dep.SDSizes.dwOwnerSidSize);
@@ -90,8 +88,7 @@ private:
         field("", Gap<dependentSize - 190>{});
     }
 
-    template <class Visitor>
-    void specialFields(Visitor&& field, std::size_t specialSize) {
+    void specialFields(auto&& field, std::size_t specialSize) {
         std::array<std::uint8_t, depAttrib_t::specialLimit> bytes{};
         specialSize = std::min(specialSize, bytes.size());
         auto& special = attrib.dep.special;

@@ -24,8 +24,7 @@ struct OwnerRecord {
     std::uint8_t versionMajor = 1;
     std::uint8_t versionMinor = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("dbid", dbid);
         field("", Gap<1>{});
         field("magic", recordMagicNumber);

@@ -103,14 +103,12 @@ public:
     Rc dbQuery(const Callback& callback, std::u16string_view startKey = {});
 
     // The same for records that are described by their fields(), see record.h.
-    template <class Record>
-    Rc dbPut(std::u16string_view key, const Record& record) {
+    Rc dbPut(std::u16string_view key, const auto& record) {
         std::vector<std::uint8_t> bytes(dataSize_);
         if (!writeRecord(record, bytes)) return rc::invalidParameter;
         return dbUpdEntry(key, bytes);
     }
-    template <class Record>
-    Rc dbGet(std::u16string_view key, Record& record) {
+    Rc dbGet(std::u16string_view key, auto& record) {
         std::vector<std::uint8_t> bytes(dataSize_);
         const Rc rc = dbQueryEntry(key, bytes);
         if (rc.ok() && !readRecord(bytes, record)) return rc::dbCorrupt;

@@ -47,8 +47,7 @@ struct ControlHeader {
     std::uint16_t dbKeyLen = 0;
     std::uint16_t dbDataLen = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("dbMagic", dbMagic);
         field("versionMajor", versionMajor);
         field("versionMinor", versionMinor);
@@ -75,8 +74,7 @@ struct SlotHeader {
     std::uint32_t state = 0;  // 1: free
     std::uint32_t subscript = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("magic", slotMagic);
         field("nodeSize", nodeSize);
         field("slotLength", slotLength);
@@ -93,8 +91,7 @@ struct NodeBase {
     std::uint16_t reserved = 0;
     std::array<std::uint32_t, maxEntries + 1> branches{};  // subscripts; 0: no child
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("count", count);
         field("reserved", reserved);
         for (std::uint32_t& branch : branches) field("branches", branch);

@@ -18,8 +18,7 @@ struct MigrationEntry {
     std::array<std::uint32_t, 4> values{};  // the caller's
     std::uint32_t inspected = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("name", nameIndex);
         field("attributes", attributes);
         for (std::uint32_t& value : values) field("value", value);

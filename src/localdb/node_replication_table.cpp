@@ -28,8 +28,7 @@ struct Record {
     std::uint64_t sequence = 0;
     dsDate lastUpdate;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("server", server);
         field("node", node);
         field("dataType", dataType);
@@ -51,8 +50,7 @@ struct Control {
     dsDate creationTime, resetTime;
     std::uint32_t reserved = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("initialized", initialized);
         field("uiVersion", uiVersion);
         field("ulMaxDBSize", ulMaxDBSize);

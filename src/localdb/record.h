@@ -152,8 +152,7 @@ template <class Record>
 }
 
 // False when the bytes end before the record does.
-template <class Record>
-[[nodiscard]] bool readRecord(ByteView bytes, Record& record, ByteOrder order = ByteOrder::little) {
+[[nodiscard]] bool readRecord(ByteView bytes, auto& record, ByteOrder order = ByteOrder::little) {
     ByteReader in(bytes, order);
     record.fields(RecordReader(in));
     return in.ok();

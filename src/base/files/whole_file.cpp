@@ -10,8 +10,7 @@
 namespace zar {
 namespace {
 
-template <class Bytes>
-Rc readWhole(std::u16string_view path, Bytes& bytes, std::uint64_t most) {
+Rc readWhole(std::u16string_view path, auto& bytes, std::uint64_t most) {
     constexpr DWORD anybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
     bytes.clear();
     FileHandle file;

@@ -9,8 +9,7 @@ namespace zar {
 namespace {
 
 // Changes the letters of narrow text as wide ones: they may take another number of bytes.
-template <class Change>
-void changeWide(std::string& text, Change change) {
+void changeWide(std::string& text, auto change) {
     std::u16string wide = toUtf16(text);
     change(wide);
     text = toUtf8(wide);

@@ -18,8 +18,7 @@ constexpr Separators numberFormats[] = {
     {0, 0}, {u',', u'.'}, {u',', u','}, {u' ', u','}, {u' ', u'.'}, {u'.', u','}, {u'\'', u','},
 };
 
-template <class Apply>
-void change(Apply&& apply) {
+void change(auto&& apply) {
     if (NationalFormats* formats = current<NationalFormats>()) apply(*formats);
 }
 

@@ -16,8 +16,7 @@ std::size_t blanks(std::basic_string_view<Char> text) {
     return count;
 }
 
-template <class Char>
-unsigned digit(Char c) {
+unsigned digit(auto c) {
     if (isAsciiDigit(c)) return static_cast<unsigned>(c - '0');
     return isAsciiLetter(c) ? static_cast<unsigned>(asciiLower(c) - 'a') + 10 : 99;
 }

@@ -33,8 +33,7 @@ int compareFolded(std::u16string_view a, std::u16string_view b) {
 }
 
 // Drops what both texts begin with, as far as it is ASCII: it needs no conversion.
-template <class First>
-void dropSameAscii(First& a, std::string_view& b) {
+void dropSameAscii(auto& a, std::string_view& b) {
     std::size_t same = 0;
     for (const std::size_t both = std::min(a.size(), b.size()); same < both; ++same) {
         const auto left = static_cast<char16_t>(a[same]);
@@ -45,8 +44,7 @@ void dropSameAscii(First& a, std::string_view& b) {
 }
 
 // The first place of a character for which the function answers true.
-template <class Matches>
-std::size_t findCharacter(std::string_view text, Matches&& matches) {
+std::size_t findCharacter(std::string_view text, auto&& matches) {
     for (std::size_t at = 0; at < text.size();) {
         const std::size_t length = StrCharLen(text.substr(at));
         if (matches(text.substr(at, length))) return at;

@@ -11,8 +11,7 @@ namespace {
 constexpr std::size_t longestToken = 6255;
 
 // Nearly every character is told without a call.
-template <class Char>
-bool isBlank(Char unit) {
+bool isBlank(auto unit) {
     return (unit <= ' ' || unit > '~') && CharIsSpace(unit);
 }
 
@@ -21,13 +20,11 @@ bool abbreviates(View word, View keyword, std::size_t minimum) {
     return !word.empty() && word.size() >= minimum && keyword.starts_with(word);
 }
 
-template <class View>
-void skipBlanks(View& text) {
+void skipBlanks(auto& text) {
     while (!text.empty() && isBlank(text[0])) text.remove_prefix(1);
 }
 
-template <class View>
-std::size_t wordLength(View text) {
+std::size_t wordLength(auto text) {
     std::size_t length = 0;
     while (length < text.size() && !isBlank(text[length])) ++length;
     return length;
@@ -67,8 +64,7 @@ std::size_t endOfQuoted(std::u16string_view text) {
     return StrFindAscii(text, static_cast<char>(text[0]), 1);
 }
 
-template <class View>
-bool isQuote(View text, std::size_t at) {
+bool isQuote(auto text, std::size_t at) {
     return text[at] == '"' || text[at] == '\'';
 }
 

@@ -61,8 +61,7 @@ public:
     }
 
     // The first item that the function answers true for, or null.
-    template <class Matches>
-    T* find(Matches&& matches) {
+    T* find(auto&& matches) {
         pkMutexGuard hold(mutex_);
         for (T& item : items_)
             if (matches(std::as_const(item))) return &item;

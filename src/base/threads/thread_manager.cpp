@@ -111,8 +111,7 @@ bool waitForEnd(ThreadFamily& family, std::span<const std::shared_ptr<thrdRecord
     return true;
 }
 
-template <class Matches>
-void stopWhere(ThreadFamily& family, Matches&& matches) {
+void stopWhere(ThreadFamily& family, auto&& matches) {
     for (const auto& record : others(family))
         if (matches(record->place.name)) record->stop.request_stop();
 }

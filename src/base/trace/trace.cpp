@@ -78,8 +78,7 @@ public:
 };
 
 // Runs the action on the trace in place, if there is one.
-template <class Action>
-auto withTrace(Action action) -> decltype(action(std::declval<Trace::State&>())) {
+auto withTrace(auto action) -> decltype(action(std::declval<Trace::State&>())) {
     using Result = decltype(action(std::declval<Trace::State&>()));
     if (insideTrace) return Result();
     const KeepErrors keep;

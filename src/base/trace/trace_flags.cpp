@@ -221,8 +221,7 @@ void settle(TestFlag given) {
     }
 }
 
-template <class Names>
-std::string joined(const Names& names) {
+std::string joined(const auto& names) {
     std::string text;
     for (const std::string_view name : names) {
         if (!text.empty()) text += ", ";

@@ -56,8 +56,7 @@ struct Wish {
 };
 
 // Reading for a backup is no use of the file, so it leaves the access time alone, where the file is ours.
-template <class Open>
-int openQuietly(Open&& open, int flags) {
+int openQuietly(auto&& open, int flags) {
     const int file = open(flags | O_NOATIME);
     return file >= 0 || errno != EPERM ? file : open(flags);
 }

@@ -11,13 +11,11 @@
 namespace zar {
 namespace {
 
-template <class Value>
-bool read(const std::string& path, const char* name, Value& value) {
+bool read(const std::string& path, const char* name, auto& value) {
     return lgetxattr(path.c_str(), name, &value, sizeof value) == sizeof value;
 }
 
-template <class Bytes>
-bool readAll(const std::string& path, const char* name, Bytes& bytes) {
+bool readAll(const std::string& path, const char* name, auto& bytes) {
     const ssize_t size = lgetxattr(path.c_str(), name, nullptr, 0);
     if (size < 0) return false;
     bytes.resize(static_cast<std::size_t>(size));

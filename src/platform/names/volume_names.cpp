@@ -76,8 +76,7 @@ bool keepsInodeNumbers(const struct statfs& system) {
 }
 
 // Threads ask this for each folder, and seldom change disks. Nothing when nobody can tell.
-template <class Ask>
-std::optional<bool> keepsNumbersOn(dev_t device, Ask&& ask) {
+std::optional<bool> keepsNumbersOn(dev_t device, auto&& ask) {
     thread_local dev_t lastDevice = 0;
     thread_local bool keepsNumbers = false;
     if (device == lastDevice) return keepsNumbers;
@@ -87,8 +86,7 @@ std::optional<bool> keepsNumbersOn(dev_t device, Ask&& ask) {
     return keepsNumbers = keepsInodeNumbers(system);
 }
 
-template <class Ask>
-std::uint64_t numberOf(const struct statx& facts, Ask&& ask) {
+std::uint64_t numberOf(const struct statx& facts, auto&& ask) {
     const auto keepsNumbers = keepsNumbersOn(makedev(facts.stx_dev_major, facts.stx_dev_minor), ask);
     if (!keepsNumbers) return 0;
     // The roots of two disks that take turns in one place have one inode number.

@@ -196,8 +196,7 @@ Descriptor connectTo(const std::string& path) {
 
 // Goes through the server's ends until one answers true. Error 2 when there is no end,
 // 231 when none did.
-template <class Visit>
-bool anyInstance(const std::u16string& name, Visit visit) {
+bool anyInstance(const std::u16string& name, auto visit) {
     DWORD error = ERROR_FILE_NOT_FOUND;
     for (unsigned instance = 0; instance < mostInstances; ++instance) {
         const std::string path = instancePath(name, instance);

@@ -378,14 +378,12 @@ Place placeOf(Option option) {
     return zar::valueIn(places, option, {-1, -1});
 }
 
-template <class Value>
-int setValue(SOCKET socket, Option option, const Value& value) {
+int setValue(SOCKET socket, Option option, const auto& value) {
     const auto [level, name] = placeOf(option);
     return result(::setsockopt(number(socket), level, name, &value, sizeof value));
 }
 
-template <class Value>
-int getValue(SOCKET socket, Option option, Value& value) {
+int getValue(SOCKET socket, Option option, auto& value) {
     const auto [level, name] = placeOf(option);
     socklen_t size = sizeof value;
     return result(::getsockopt(number(socket), level, name, &value, &size));

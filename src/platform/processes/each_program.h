@@ -18,8 +18,7 @@ std::vector<std::string> runningPrograms();
 std::size_t threadsForPrograms(std::size_t programs);
 
 // What `ask` answers of each, a vector, in one.
-template <class Ask>
-auto ofRunningPrograms(Ask ask) {
+auto ofRunningPrograms(auto ask) {
     const std::vector<std::string> programs = runningPrograms();
     using Answer = decltype(ask(programs.front()));
     std::vector<Answer> answers(programs.size());

@@ -34,8 +34,7 @@ struct Stamp {
 class Store {
 public:
     // Shows the newest state to a function that answers a Win32 error.
-    template <class Look>
-    DWORD read(Look look) {
+    DWORD read(auto look) {
         const std::lock_guard lock(mutex_);
         const DWORD error = refresh();
         return error ? error : look(*root_);
@@ -43,8 +42,7 @@ public:
 
     // Lets a function change the newest state and brings that to disk. Other processes
     // wait meanwhile. On an error nothing has changed.
-    template <class Change>
-    DWORD write(Change change) {
+    DWORD write(auto change) {
         const std::lock_guard lock(mutex_);
         const Machine* machine = current<Machine>();
         Descriptor others;
@@ -214,16 +212,14 @@ std::u16string join(HKEY root, std::u16string_view path) {
 }
 
 // Calls a function with the key, and answers 2 when it is missing.
-template <class Act>
-auto withKey(const std::u16string& path, Act act) {
+auto withKey(const std::u16string& path, auto act) {
     return [&path, act](RegistryKey& root) -> DWORD {
         RegistryKey* key = path.empty() ? nullptr : findKey(root, path, false);
         return key ? act(*key) : path.empty() ? ERROR_INVALID_HANDLE : ERROR_FILE_NOT_FOUND;
     };
 }
 
-template <class Act>
-DWORD withValue(HKEY key, std::u16string_view name, Act act) {
+DWORD withValue(HKEY key, std::u16string_view name, auto act) {
     return store().read(withKey(pathOf(key), [&](RegistryKey& found) -> DWORD {
         const auto value = found.values.find(registryName(name));
         return value == found.values.end() ? ERROR_FILE_NOT_FOUND : act(value->second);

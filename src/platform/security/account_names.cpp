@@ -30,8 +30,7 @@ Sid sidOf(AccountKind kind, std::uint32_t number) {
     return kind == AccountKind::user ? sidOfUser(number) : sidOfGroup(number);
 }
 
-template <class Use>
-void forEachEntry(SecurityBytes bytes, Use&& use) {
+void forEachEntry(SecurityBytes bytes, auto&& use) {
     if (bytes.size() < mark.size() || !std::equal(mark.begin(), mark.end(), bytes.begin())) return;
     for (bytes = bytes.subspan(mark.size()); bytes.size() >= headSize;) {
         const std::size_t size = bytes[5];
@@ -59,8 +58,7 @@ struct Lately {
     std::chrono::steady_clock::time_point looked;
     Answer answer;
 
-    template <class Find>
-    const Answer& get(std::chrono::milliseconds holds, Find&& find, SecurityBytes bytes,
+    const Answer& get(std::chrono::milliseconds holds, auto&& find, SecurityBytes bytes,
                       const Others&... more) {
         const bool isSame = !asked.empty() && others == std::tie(more...) && std::ranges::equal(asked, bytes);
         const auto now = std::chrono::steady_clock::now();

@@ -97,8 +97,7 @@ bool isForAll(const Sid& sid) {
 }
 
 // What a list grants to somebody: the first entry that names a right decides it.
-template <class Names>
-std::uint16_t granted(std::span<const AccessEntry> list, Names&& names) {
+std::uint16_t granted(std::span<const AccessEntry> list, auto&& names) {
     std::uint16_t allowed = 0, denied = 0;
     for (const AccessEntry& entry : list) {
         if (entry.flags & AccessEntry::inheritOnly || !names(entry.sid)) continue;

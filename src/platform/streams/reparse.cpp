@@ -53,8 +53,7 @@ Descriptor openLink(int directory, const char* name, const std::string& text) {
 
 // Puts a new object, made under a free name beside it, in the place of the open one. Whoever may change names
 // there can put another file under either one: all is done to the object that `make` has opened.
-template <class Make>
-DWORD replace(DiskFile& file, mode_t type, Make&& make) {
+DWORD replace(DiskFile& file, mode_t type, auto&& make) {
     const std::string known = file.object().currentPath();
     struct statx old;
     if (known.empty()) return ERROR_FILENAME_EXCED_RANGE;

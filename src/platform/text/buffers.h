@@ -11,8 +11,7 @@ namespace zar {
 
 // Answers the length without the terminator; the room needed, terminator included, when
 // the buffer is too small or there is none.
-template <class Text, class Unit>
-DWORD giveText(const Text& text, Unit* buffer, DWORD size) {
+DWORD giveText(const auto& text, auto* buffer, DWORD size) {
     const auto length = static_cast<DWORD>(text.size());
     if (!buffer || size <= length) return length + 1;
     *std::copy(text.begin(), text.end(), buffer) = 0;

@@ -42,8 +42,7 @@ public:
     }
     bool isNew() const { return isNew_; }
 
-    template <class Work>
-    bool use(Work work) {
+    bool use(auto work) {
         if (mutex_.lock(1000ms).failed()) return false;
         work(sectionMemory(section_));
         return mutex_.unlock().ok();
@@ -63,8 +62,7 @@ public:
                                  listWords * sizeof(std::uint32_t));
     }
     // `work` gets a copy of the words and may change them.
-    template <class Work>
-    bool use(Work work) {
+    bool use(auto work) {
         return isOpen_ && memory_.use([&](std::span<BYTE> bytes) {
             std::array<std::uint32_t, listWords> words;
             std::memcpy(words.data(), bytes.data(), sizeof words);

@@ -34,8 +34,7 @@ constexpr SystemWriter writers[] = {
 };
 // clang-format on
 
-template <class Condition>
-const SystemWriter* find(Condition fits) {
+const SystemWriter* find(auto fits) {
     for (const SystemWriter& writer : writers)
         if (fits(writer)) return &writer;
     return nullptr;

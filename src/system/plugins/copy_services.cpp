@@ -27,10 +27,7 @@ public:
     Record& operator=(const Record&) = delete;
 
     void* data() { return bytes_.data(); }
-    template <class Value>
-    void put(std::size_t at, Value value) {
-        std::memcpy(&bytes_[at], &value, sizeof value);
-    }
+    void put(std::size_t at, auto value) { std::memcpy(&bytes_[at], &value, sizeof value); }
     void put(std::size_t at, std::uint64_t value, std::size_t width) {
         std::memcpy(&bytes_[at], &value, width);  // little-endian, as the machine is
     }

@@ -15,13 +15,11 @@ using namespace hives;
 constexpr WORD topKey = 0x0C;  // of a key's flags: the hive begins here, and nobody deletes it
 constexpr std::size_t longestList = 500;
 
-template <class Field>
-void put(std::vector<BYTE>& bytes, std::size_t at, Field field) {
+void put(std::vector<BYTE>& bytes, std::size_t at, auto field) {
     std::memcpy(bytes.data() + at, &field, sizeof field);
 }
 
-template <class Text>
-void append(std::vector<BYTE>& bytes, const Text& text) {
+void append(std::vector<BYTE>& bytes, const auto& text) {
     const auto* first = reinterpret_cast<const BYTE*>(text.data());
     bytes.insert(bytes.end(), first, first + text.size() * sizeof *text.data());
 }
