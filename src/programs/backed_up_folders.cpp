@@ -147,12 +147,10 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
         const bool hasDatabases = tellSavedDatabases(session, console);
         if (tellOtherKinds(*session, console, line, stored) || hasDatabases) {
             if (line.command->words != "restore") return {};
-            console.fail("Restore what? There are no files " + client.store() +
-                         ", and each of these has a command.");
-            return rc::invalidParameter;
+            return console.refuse("Restore what? There are no files " + client.store() +
+                                  ", and each of these has a command.");
         }
-        console.fail("There are no backups " + client.store() + ".");
-        return rc::notFound;
+        return console.refuse(rc::notFound, "There are no backups " + client.store() + ".");
     }
     const bool restores = line.command->words == "restore";
     const std::string there = "There are backups " + client.store() + ":";

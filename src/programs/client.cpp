@@ -340,18 +340,16 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     using enum SignOnPrompts::Registers;
     prompts_.registers = line.registers ? always : storesAtServer(*line.command) ? whenConfirmed : never;
     home_ = homeDirectory();
-    if (const std::string why = strangersHomeText(home_); !why.empty()) {
-        console_.fail(why);
-        return rc::accessDenied;
-    }
+    if (const std::string why = strangersHomeText(home_); !why.empty())
+        return console_.refuse(rc::accessDenied, why);
     leftHome_.emplace(home_);
     EngineSettings settings;
     if (!canKeepFiles(home_)) {
-        if (!onlyReads_) {
-            console_.fail("zarc can't keep its files in " + home_ + ": that belongs to " + ownerOf(home_) +
-                          ", or the disk takes none. ZAR_HOME names another folder.");
-            return rc::accessDenied;
-        }
+        if (!onlyReads_)
+            return console_.refuse(rc::accessDenied,
+                                   "zarc can't keep its files in " + home_ + ": that belongs to " +
+                                       ownerOf(home_) +
+                                       ", or the disk takes none. ZAR_HOME names another folder.");
         settings.home = borrowedHome_.emplace(home_).directory();
     }
     settings.arguments = std::move(arguments);
@@ -450,35 +448,33 @@ std::string Client::store() const {
 // Whether backups can lie there, or be read.
 Rc Client::checkStore(const std::u16string& storage) {
     const std::string folder = typedPathOf(storage);
-    const auto refuse = [&](Rc why, const std::string& text) {
-        console_.fail(text);
-        return why;
-    };
     if (!folder.starts_with('/'))
-        return refuse(rc::invalidParameter,
-                      "STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
+        return console_.refuse(
+            rc::invalidParameter,
+            "STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
     if (folder.find(" #") != folder.npos && !psFileExists(storage))
-        return refuse(rc::invalidParameter, "STORAGE takes all of its line as the folder, and there is no '" +
-                                                folder + "'. A remark has a line of its own.");
+        return console_.refuse(rc::invalidParameter,
+                               "STORAGE takes all of its line as the folder, and there is no '" + folder +
+                                   "'. A remark has a line of its own.");
     // New backups in the empty place of a disk would fill the one below, and hide when it comes back.
     if (const std::string lost = KnownStores::lostDiskText(folder); !lost.empty())
-        return refuse(rc::notFound, lost);
+        return console_.refuse(rc::notFound, lost);
     if (!onlyReads_ || KnownStores::look(folder).failed())  // what is there can be read
         if (const std::string missing = KnownStores(home_).missingDiskText(folder); !missing.empty())
-            return refuse(rc::notFound, missing);
+            return console_.refuse(rc::notFound, missing);
     if (onlyReads_) return {};
     if (!canKeepFiles(folder)) {
         const bool isThere = GetFileAttributesW(storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
                              GetLastError() == ERROR_ACCESS_DENIED;
-        if (isThere) return refuse(rc::accessDenied, unchangeableText(folder));
-        return refuse(rc::notFound,
-                      "There is no folder " + folder +
-                          ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
-                          forShell(folder) + " && sudo chown $USER " + forShell(folder));
+        if (isThere) return console_.refuse(rc::accessDenied, unchangeableText(folder));
+        return console_.refuse(
+            rc::notFound, "There is no folder " + folder +
+                              ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
+                              forShell(folder) + " && sudo chown $USER " + forShell(folder));
     }
     if (isSomebodyElses(folder)) return rc::accessDenied;
     const std::string held = heldPartText(storage);
-    return held.empty() ? rc::success : refuse(rc::accessDenied, held);
+    return held.empty() ? rc::success : console_.refuse(rc::accessDenied, held);
 }
 
 // The storage server inside the process. Who can read the folder can read it all: nobody has to
@@ -487,16 +483,12 @@ Rc Client::startOwnServer(SessionObject& session) try {
     const std::lock_guard lock(storeMutex_);
     if (server_) return {};
     const Options options = optGetCurrentOptions();
-    if (const std::string strange = strangePartText(options->storage); !strange.empty()) {
-        console_.fail(strange);
-        return rc::accessDenied;
-    }
+    if (const std::string strange = strangePartText(options->storage); !strange.empty())
+        return console_.refuse(rc::accessDenied, strange);
     StorageSettings settings;
     std::string problem;
-    if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed()) {
-        console_.fail(problem);
-        return rc;
-    }
+    if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed())
+        return console_.refuse(rc, problem);
     if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     const std::string folder = typedPathOf(options->storage);
     if (!borrowedHome_) askEarlierStore(home_, folder);
@@ -516,14 +508,9 @@ Rc Client::startOwnServer(SessionObject& session) try {
     console_.noteStore(folder);
     if (onlyReads_) return findBackups(session);
     Secret password;
-    if (Rc rc = localServerPassword(password); rc.failed()) {
-        console_.fail(rc, windowsPathOf(home_ + "/krvlocal.key"));
-        return rc;
-    }
-    if (Rc rc = server_->listenInProcess(); rc.failed()) {
-        console_.fail(rc, options->storage);
-        return rc;
-    }
+    if (Rc rc = localServerPassword(password); rc.failed())
+        return console_.refuse(rc, windowsPathOf(home_ + "/krvlocal.key"));
+    if (Rc rc = server_->listenInProcess(); rc.failed()) return console_.refuse(rc, options->storage);
     tellLostData(console_, *server_, folder);
     tellIfEarlier(folder);
     current<Machine>()->mounts().rememberMountOf(folder);
@@ -983,9 +970,9 @@ Rc Client::findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& se
     SetVolumes none;
     if (const Rc rc = hlQryBackupSet(*session, {.name = set.name}, none, found); rc.failed()) return rc;
     if (!found.empty()) return {};
-    console_.failMissing("There is no backup set " + toUtf8(set.name) + ", neither as a file here nor " +
-                         store() + ". 'zarc query backupset' lists those that are kept there.");
-    return rc::notFound;
+    return console_.refuseMissing("There is no backup set " + toUtf8(set.name) +
+                                  ", neither as a file here nor " + store() +
+                                  ". 'zarc query backupset' lists those that are kept there.");
 }
 
 Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session) {

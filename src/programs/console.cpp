@@ -141,6 +141,25 @@ void Console::failMissing(std::string_view text) {
     fail(text);
 }
 
+Rc Console::refuse(Rc why, std::u16string_view name) {
+    fail(why, name);
+    return why;
+}
+
+Rc Console::refuse(Rc why, std::string_view text) {
+    fail(text);
+    return why;
+}
+
+Rc Console::refuse(std::string_view text) {
+    return refuse(rc::invalidParameter, text);
+}
+
+Rc Console::refuseMissing(std::string_view text) {
+    noteMissing();
+    return refuse(rc::notFound, text);
+}
+
 void Console::noteStore(std::string folder) {
     const std::lock_guard lock(screen_);
     store_ = std::move(folder);

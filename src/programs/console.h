@@ -36,6 +36,11 @@ public:
     void fail(Rc rc, std::u16string_view name);
     void fail(std::string_view text);         // the same in words of the program
     void failMissing(std::string_view text);  // of something that was named: exit status 8
+    // The same where it ends what was asked for. They answer why.
+    Rc refuse(Rc why, std::u16string_view name);
+    Rc refuse(Rc why, std::string_view text);
+    Rc refuse(std::string_view text);  // it was typed wrongly
+    Rc refuseMissing(std::string_view text);
     void noteLeftOut();                       // something was not done: exit status 4
     void noteMissing();                       // something that was named is not there: exit status 8
     // How much a backup has stored before somebody stopped it.

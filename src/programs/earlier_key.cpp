@@ -174,8 +174,8 @@ Rc askForEarlierKey(Client& client, const std::shared_ptr<SessionObject>& sessio
         console.beginAnew();
         return {};
     }
-    console.fail("Nothing was backed up: it needs the key of the backups that there are.");
-    return rc::encryptionKeyMissing;
+    return console.refuse(rc::encryptionKeyMissing,
+                          "Nothing was backed up: it needs the key of the backups that there are.");
 }
 
 }  // namespace

@@ -24,10 +24,9 @@ std::u16string listedChangedPath(std::u16string_view typed) {
 Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list, ListedFor use) {
     if (!line.options.has(u"FILELIST")) return {};
     const std::string name = line.options.value(u"FILELIST");
-    if (name.empty()) {
-        console.fail("Which list? -filelist=FILE, or -filelist=- for what comes on standard input.");
-        return rc::nameInvalid;
-    }
+    if (name.empty())
+        return console.refuse(rc::nameInvalid,
+                              "Which list? -filelist=FILE, or -filelist=- for what comes on standard input.");
     const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
     list = std::make_shared<FileList>(use == ListedFor::changing ? listedChangedPath : listedPath);
     const Rc rc = list->open(path);
@@ -57,10 +56,9 @@ Rc checkListed(Console& console, const std::shared_ptr<FileList>& list,
         console.noteLeftOut();
     }
     if (!list || !list->hasOnlyComments()) return {};
-    console.failMissing(
+    return console.refuseMissing(
         "The list names no files. Lines that begin with # or * are comments; a file of such a name is typed "
         "./#NAME there.");
-    return rc::notFound;
 }
 
 }  // namespace zar

@@ -153,10 +153,8 @@ Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, Agent
     }
     std::shared_ptr<OptionSet> options;
     std::u16string refused;
-    if (const Rc rc = lentOptions(*backup.lent, options, refused); rc.failed()) {
-        console.fail("This machine can't go by a line of the options there: " + toUtf8(refused));
-        return rc;
-    }
+    if (const Rc rc = lentOptions(*backup.lent, options, refused); rc.failed())
+        return console.refuse(rc, "This machine can't go by a line of the options there: " + toUtf8(refused));
     const OwnOptions own(std::move(options));
     const bool isFolder = !backup.lent->component;
     const bool compares = isFolder && backup.type != RequestType::selective;

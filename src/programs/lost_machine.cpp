@@ -48,9 +48,9 @@ Rc choose(Console& console, const std::vector<std::u16string>& names, std::u16st
     }
     std::string list;
     for (const std::u16string& name : names) list += (list.empty() ? "" : ", ") + toUtf8(name);
-    console.fail("There are backups of " + list +
-                 ". Put the machine that you mean in front of the path: " + toUtf8(names.front()) + ":/home");
-    return rc::notFound;
+    return console.refuse(rc::notFound, "There are backups of " + list +
+                                            ". Put the machine that you mean in front of the path: " +
+                                            toUtf8(names.front()) + ":/home");
 }
 
 // That has backed up the drive, the database or the state of the system; empty for what has none.
@@ -99,8 +99,7 @@ Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machi
     for (StorageServer::NodeHere& here : nodes) names.push_back(std::move(here.name));
     // The only node may have the files of several machines.
     if (!names.empty()) return choose(console, names, names.size() > 1 ? machine : u"", own, node, others);
-    console.fail("Nothing has been backed up there yet.");
-    return rc::notFound;
+    return console.refuse(rc::notFound, "Nothing has been backed up there yet.");
 }
 
 bool isOtherNode(SessionObject& session, std::u16string_view machine) {

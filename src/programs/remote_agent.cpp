@@ -71,10 +71,7 @@ Rc open(Console& console, const std::string& address, AgentCall& call, const Sec
         call.password = *typed;
         rc = agent.open(call);
     }
-    if (rc.failed()) {
-        console.fail(explain(rc, call, agent.agent().version));
-        return rc;
-    }
+    if (rc.failed()) return console.refuse(rc, explain(rc, call, agent.agent().version));
     rememberAgent(address, call);
     return {};
 }
@@ -115,18 +112,16 @@ Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
             showNode(agent);
         return rc;
     }
-    console.fail("-agent=" + line.agent +
-                 " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
-    return rc::invalidParameter;
+    return console.refuse("-agent=" + line.agent +
+                          " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
 }
 
 Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agent) {
     const std::u16string node = session.options()->offloadNodeName;
     if (node.empty()) return {};
-    if (session.attr.serverAddress.empty()) {
-        console.fail("-offloadnodename needs a server that both machines use: TCPSERVERADDRESS names it.");
-        return rc::invalidParameter;
-    }
+    if (session.attr.serverAddress.empty())
+        return console.refuse(
+            "-offloadnodename needs a server that both machines use: TCPSERVERADDRESS names it.");
     return openAgentOf(console, node, session, agent);
 }
 

@@ -18,8 +18,7 @@ namespace zar {
 
 Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
     if (console_.isAttended()) return rc::abortedByUser;
-    console_.fail(why);
-    return rc::signOnCancelled;
+    return console_.refuse(rc::signOnCancelled, why);
 }
 
 Rc SignOnPrompts::confirm(const std::string& what, std::string_view question, std::string_view otherwise) {
@@ -72,14 +71,13 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
     const std::string node = withoutControls(toUtf8(registration.node));  // strangers may choose it
-    if (registration.hasKnownIt) {
-        console_.fail(
+    if (registration.hasKnownIt)
+        return console_.refuse(
+            rc::signOnCancelled,
             "What answers there does not know " + node +
-            ", which the server did before: somebody else may answer in its place. Ask whoever runs "
-            "the server. Where it began anew, 'zaradmc register node " +
-            node + "' there brings this machine back.");
-        return rc::signOnCancelled;
-    }
+                ", which the server did before: somebody else may answer in its place. Ask whoever runs "
+                "the server. Where it began anew, 'zaradmc register node " +
+                node + "' there brings this machine back.");
     const std::string unknown =
         "The server does not know " + node +
         (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");

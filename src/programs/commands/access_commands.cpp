@@ -105,10 +105,8 @@ const char* nameOf(Repository repository) {
 
 Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     const std::u16string node = upperNode(toUtf16(line.options.value(u"NODENAME")));
-    if (node.empty() || line.operands.empty()) {
-        console.fail("Who may read what? For example: zarc grant /home/anna/shared -node=BERTA");
-        return rc::invalidParameter;
-    }
+    if (node.empty() || line.operands.empty())
+        return console.refuse("Who may read what? For example: zarc grant /home/anna/shared -node=BERTA");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
@@ -145,10 +143,9 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
 
 Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
     const std::u16string node = upperNode(toUtf16(line.options.value(u"NODENAME")));
-    if (node.empty() || line.operands.size() != 1) {
-        console.fail("Who may read which virtual machine? For example: zarc grant vm web -node=BERTA");
-        return rc::invalidParameter;
-    }
+    if (node.empty() || line.operands.size() != 1)
+        return console.refuse(
+            "Who may read which virtual machine? For example: zarc grant vm web -node=BERTA");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
@@ -178,10 +175,7 @@ Rc revokeAccess(Client& client, Console& console, const CommandLine& line) {
         if (std::from_chars(typed.data(), end, numbers.emplace_back()).ptr != end) numbers.clear();
         if (numbers.empty()) break;
     }
-    if (numbers.empty()) {
-        console.fail("Which right ends? 'zarc query access' shows their numbers.");
-        return rc::invalidParameter;
-    }
+    if (numbers.empty()) return console.refuse("Which right ends? 'zarc query access' shows their numbers.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);

@@ -492,10 +492,8 @@ bool endKilledRestores(Console& console) {
 static Rc openGiven(Console& console, const CommandLine& line, const std::vector<std::u16string>& operands,
                     GivenSnapshot& given) {
     const std::string typed = line.options.value(u"SNAPSHOTROOT");
-    if (operands.size() != 1 || line.options.has(u"FILELIST") || !isFolderHere(typedPathOf(operands[0]))) {
-        console.fail("-snapshotroot=FOLDER holds one folder as it was; that one is named alone.");
-        return rc::invalidParameter;
-    }
+    if (operands.size() != 1 || line.options.has(u"FILELIST") || !isFolderHere(typedPathOf(operands[0])))
+        return console.refuse("-snapshotroot=FOLDER holds one folder as it was; that one is named alone.");
     const DWORD error =
         isFolderHere(typed) ? given.open(operands[0], enginePath(typed)) : ERROR_PATH_NOT_FOUND;
     if (!error) return {};
@@ -528,10 +526,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         for (std::u16string& operand : operands)
             if (!operand.ends_with(u'\\') && !wasFolder(*session, operand))
                 operand = enginePath(typedPathOf(operand) + '/');
-    if (operands.empty() && !isNamed) {
-        console.fail("Which folder? For example: zarc " + std::string(line.command->words) + " ~/documents");
-        return rc::invalidParameter;
-    }
+    if (operands.empty() && !isNamed)
+        return console.refuse("Which folder? For example: zarc " + std::string(line.command->words) +
+                              " ~/documents");
 
     FolderTurn turn;
     if (command.kind == RunKind::incremental)
@@ -541,11 +538,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         optGetCurrentOptions()->offloadNodeName.empty() || list ||
         (command.requests.empty() && isOneOf(command.type, RequestType::archive, RequestType::image));
     if (!isOurs) {
-        if (const std::string option = line.options.refusedOn(optionBy::offload); !option.empty()) {
-            console.fail("-" + option +
-                         " can't be used with -offloadnodename: another machine reads the files.");
-            return rc::invalidParameter;
-        }
+        if (const std::string option = line.options.refusedOn(optionBy::offload); !option.empty())
+            return console.refuse("-" + option +
+                                  " can't be used with -offloadnodename: another machine reads the files.");
         if (const std::string idle = idleForReaderText(line); !idle.empty()) console.say(idle);
         AgentSession agent;
         if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
@@ -717,10 +712,9 @@ static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,
                       const BackupCommand& command) {
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") == 0)
         return runBackupThatStays(client, console, line, command, BackupDest::both);
-    console.fail(
+    return console.refuse(
         "-backupdestination=both keeps what is backed up on this machine, too. "
         "'zarc backup local' keeps it here alone.");
-    return rc::invalidParameter;
 }
 
 Rc backUp(Client& client, Console& console, const CommandLine& line) {

@@ -41,10 +41,8 @@ namespace {
 
 // What its first operand says: a file, or the name of a set that the server keeps.
 Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
-    if (line.operands.empty()) {
-        console.fail("Which file? 'zarc help " + std::string(line.command->words) + "' tells more.");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty())
+        return console.refuse("Which file? 'zarc help " + std::string(line.command->words) + "' tells more.");
     set.name = enginePath(line.operands.front());
     (void)BackupSetFile::settle(set.name);  // where nothing can be written the older files are read
     if (isBackupSet(set.name)) return {};
@@ -53,23 +51,18 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
         return {};
     }
     const DWORD attributes = GetFileAttributesW(set.name.c_str());
-    if (attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY)) {
-        console.failMissing(line.operands.front() + " is a folder, and a backup set is a file.");
-        return rc::notFound;
-    }
+    if (attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY))
+        return console.refuseMissing(line.operands.front() + " is a folder, and a backup set is a file.");
     FileHandle file;
-    if (psFileOpen(file, set.name, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING) == rc::accessDenied) {
-        console.fail(unreadableText(line.operands.front()));
-        return rc::accessDenied;
-    }
+    if (psFileOpen(file, set.name, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING) == rc::accessDenied)
+        return console.refuse(rc::accessDenied, unreadableText(line.operands.front()));
     const bool isThere = psFileExists(set.name);
     if (!isThere && line.operands.front().find('/') == std::string::npos) {
         set.name = toUtf16(line.operands.front());
         cuUpperNameW(set.name);
         return {};
     }
-    console.failMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));
-    return rc::notFound;
+    return console.refuseMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));
 }
 
 // A set may go on in files of the same name with a number behind it.
@@ -168,28 +161,22 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
     }
     if (hasMachines) console.say("Virtual machines stay out: backup sets hold files.");
     if (!wanted.empty() || !images.empty()) return {};
-    console.fail(hasMachines ? "No files have been backed up yet." : "Nothing has been backed up yet.");
-    return rc::notFound;
+    return console.refuse(
+        rc::notFound, hasMachines ? "No files have been backed up yet." : "Nothing has been backed up yet.");
 }
 
 }  // namespace
 
 Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) {
-        console.fail("Into which file? For example: zarc make backupset /mnt/disk/may.set");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty())
+        return console.refuse("Into which file? For example: zarc make backupset /mnt/disk/may.set");
     const std::u16string path = changedPath(line.operands.front());
-    if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
-        console.fail(why);
-        return rc::alreadyExists;
-    }
+    if (const std::string why = BackupSetFile::refusal(path); !why.empty())
+        return console.refuse(rc::alreadyExists, why);
     if (!mayReplace(console, line.operands.front())) return rc::alreadyExists;
     std::uint64_t volumeSize = 0;
-    if (line.options.has(u"SIZE") && !readSize(line.options.value(u"SIZE"), volumeSize)) {
-        console.fail("-size is a size: 700M or 4G.");
-        return rc::invalidParameter;
-    }
+    if (line.options.has(u"SIZE") && !readSize(line.options.value(u"SIZE"), volumeSize))
+        return console.refuse("-size is a size: 700M or 4G.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<fileSpec_t> wanted;

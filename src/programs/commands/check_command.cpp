@@ -163,10 +163,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     const StoreFacts known = StoresOfHome(homeDirectory()).facts();  // others may store more meanwhile
     const Rc rc = server.check(check);
     console.endProgress();
-    if (rc == rc::dbCorrupt) {
-        console.fail(damagedCatalogueText(folder));
-        return rc;
-    }
+    if (rc == rc::dbCorrupt) return console.refuse(rc, damagedCatalogueText(folder));
     if (rc == rc::dbCannotOpen && KnownStores::look(folder).ok())
         console.fail("Other backups have taken the place of those in " + folder +
                      " meanwhile. Type the command again to check these.");
@@ -246,21 +243,17 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     if (!line.operands.empty()) {
         folder = enginePath(line.operands.front());
     } else if (const Options options = optGetCurrentOptions(); !options->tcpServerAddress.empty()) {
-        console.fail("The backups are on " + toUtf8(options->tcpServerAddress) +
-                     ". Type there 'zarc check FOLDER', with the folder of zarserver.");
-        return rc::notFound;
+        return console.refuse(rc::notFound,
+                              "The backups are on " + toUtf8(options->tcpServerAddress) +
+                                  ". Type there 'zarc check FOLDER', with the folder of zarserver.");
     } else {
         folder = options->storage;
     }
     const std::string shown = typedPathOf(folder);
-    if (const std::string lost = KnownStores::lostDiskText(shown); !lost.empty()) {
-        console.fail(lost);
-        return rc::notFound;
-    }
-    if (const std::string strange = strangePartText(folder); !strange.empty()) {
-        console.fail(strange);
-        return rc::accessDenied;
-    }
+    if (const std::string lost = KnownStores::lostDiskText(shown); !lost.empty())
+        return console.refuse(rc::notFound, lost);
+    if (const std::string strange = strangePartText(folder); !strange.empty())
+        return console.refuse(rc::accessDenied, strange);
     if (const Rc found = KnownStores::look(shown); found.failed()) {
         if (found == rc::accessDenied)
             console.fail(unreadableText(shown));
@@ -272,12 +265,11 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         return rc::notFound;
     }
     const bool repairs = line.options.has(u"REPAIR");
-    if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty()) {
-        console.fail("A catalogue that root makes is closed to " + owner +
-                     ", whose backups these are. This repairs them: sudo -u " +
-                     forShell(sudoNameOwning(shown + "/data")) + " zarc check -repair " + forShell(shown));
-        return rc::accessDenied;
-    }
+    if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty())
+        return console.refuse(rc::accessDenied, "A catalogue that root makes is closed to " + owner +
+                                                    ", whose backups these are. This repairs them: sudo -u " +
+                                                    forShell(sudoNameOwning(shown + "/data")) +
+                                                    " zarc check -repair " + forShell(shown));
     StorageServer server(folder);
     console.noteStore(shown);
     bool isAnew = false;

@@ -75,10 +75,8 @@ Rc queryDirectoryObjects(Client&, Console& console, const CommandLine& line) {
 }
 
 Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) {
-        console.fail("Which object? 'zarc query adobjects' lists those that were deleted.");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty())
+        return console.refuse("Which object? 'zarc query adobjects' lists those that were deleted.");
     ADAdaptor domain;
     if (const Rc rc = connect(console, domain); rc.failed()) return rc;
     SavedDirectory copy;

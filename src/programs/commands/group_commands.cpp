@@ -65,22 +65,17 @@ Groups wantedGroups(Console& console, const CommandLine& line) {
 Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
                MachineRun& host, MachineGroup& group) {
     const std::string shown = toUtf8(group.name());
-    if (group.machines().empty()) {
-        console.fail("The text of the group '" + shown + "' names no machine.");
-        return rc::invalidParameter;
-    }
+    if (group.machines().empty())
+        return console.refuse("The text of the group '" + shown + "' names no machine.");
     if (group.path().find_first_of(u"\\/*?") != std::u16string::npos ||
-        group.name().find(u':') != std::u16string::npos) {
-        console.fail("The server can't keep the name of the group '" + shown + "': leave out : \\ / * ?");
-        return rc::invalidParameter;
-    }
+        group.name().find(u':') != std::u16string::npos)
+        return console.refuse("The server can't keep the name of the group '" + shown +
+                              "': leave out : \\ / * ?");
     std::u16string names;
     for (const std::u16string& machine : group.machines()) {
-        if (machine.find_first_of(u"*?") != std::u16string::npos) {
-            console.fail("The text of the group '" + shown + "' has to name each machine by itself, not '" +
-                         toUtf8(machine) + "'.");
-            return rc::invalidParameter;
-        }
+        if (machine.find_first_of(u"*?") != std::u16string::npos)
+            return console.refuse("The text of the group '" + shown +
+                                  "' has to name each machine by itself, not '" + toUtf8(machine) + "'.");
         names += u"vm=" + machine + u';';
     }
     VmList machines;
@@ -201,8 +196,7 @@ Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
     const bool hasShown = any || !isFirst;
     if (!hasShown && line.operands.empty()) console.say("There are no groups of virtual machines.");
     if (hasShown || line.operands.empty()) return {};
-    console.failMissing("There is no group " + line.operands.front() + ".");
-    return rc::notFound;
+    return console.refuseMissing("There is no group " + line.operands.front() + ".");
 }
 
 // --- Restore ---
@@ -265,11 +259,9 @@ private:
         for (const GroupVersion& version : versions)
             if (line_.options.pitDate ? version.date <= *line_.options.pitDate : version.isLast)
                 wanted = &version;
-        if (!wanted) {
-            console_.failMissing("There is no such backup of the group '" + shown_ +
-                                 "'; 'zarc query vapp -inactive' lists them.");
-            return rc::notFound;
-        }
+        if (!wanted)
+            return console_.refuseMissing("There is no such backup of the group '" + shown_ +
+                                          "'; 'zarc query vapp -inactive' lists them.");
         note_.read(toUtf8(wanted->name) + ' ' + dateForAgent(wanted->date) + ' ' +
                    toUtf8(optGetCurrentOptions()->vappName));
         const Rc rc = vmVddkVerifyRestoreVApp(*api_, *wanted, description_);
@@ -350,9 +342,9 @@ private:
                     return isPresent(one) && !isBack(one);
                 }))
                 continue;
-            console_.fail("There is a group '" + toUtf8(name) +
-                          "' with machines here. -vappname=NAME makes another one beside it.");
-            return rc::groupExists;
+            return console_.refuse(rc::groupExists,
+                                   "There is a group '" + toUtf8(name) +
+                                       "' with machines here. -vappname=NAME makes another one beside it.");
         }
         if (here) here->callAs(description_.group->machines());
         // In its old place it stays what it was: who does not come back now is missed by its next backup.
@@ -421,10 +413,8 @@ private:
 }  // namespace
 
 Rc restoreGroup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.size() != 1) {
-        console.fail("Which group of virtual machines? For example: zarc restore vapp Shop");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() != 1)
+        return console.refuse("Which group of virtual machines? For example: zarc restore vapp Shop");
     const Rc rc = GroupRestore(client, console, line).run();
     if (rc.failed()) console.noteTold(rc);
     return rc;

@@ -65,10 +65,9 @@ bool isInterrupted(Rc result) {
 
 Rc typeAgain(Client& client, Console& console, const std::string& text, const CommandLine& line,
              bool& isLeft) {
-    if (line.options.value(u"FILELIST") == "-") {
-        console.fail("Its list came on the standard input. To go on with it, type the same once more.");
-        return rc::invalidParameter;
-    }
+    if (line.options.value(u"FILELIST") == "-")
+        return console.refuse(
+            "Its list came on the standard input. To go on with it, type the same once more.");
     std::error_code error;
     const std::filesystem::path here = std::filesystem::current_path(error);
     std::filesystem::current_path(readText(text, {}).front().get("folder"), error);

@@ -54,11 +54,10 @@ Rc nameDevices(Console& console, CommandLine& line) {
         if (device.empty()) {
             const std::filesystem::path image(line.operands.front());
             const bool isPlace = line.command->run == restoreImage && &typed != &line.operands.front();
-            console.fail("No device is mounted in " + typed + "." +
-                         (isPlace
-                              ? " The image can be a new file there: " + (typed / image.filename()).string()
-                              : ""));
-            return rc::invalidParameter;
+            return console.refuse(
+                "No device is mounted in " + typed + "." +
+                (isPlace ? " The image can be a new file there: " + (typed / image.filename()).string()
+                         : ""));
         }
         typed = device;
     }
@@ -69,15 +68,12 @@ Rc nameDevices(Console& console, CommandLine& line) {
 Rc checkVolumes(Console& console, const CommandLine& line) {
     for (const std::string& typed : line.operands) {
         const std::u16string name = enginePath(typed);
-        if (clmHasWildcards(name)) {
-            console.fail("Volumes are named one by one, without * and ?: " + typed);
-            return rc::invalidParameter;
-        }
+        if (clmHasWildcards(name))
+            return console.refuse("Volumes are named one by one, without * and ?: " + typed);
         RawVolume volume;
         const LinuxPath path(name);
         if (path.error() || volume.open(path.c_str(), RawVolume::Access::read) || volume.size() > 0) continue;
-        console.fail(typed + " is empty: there is nothing to save.");
-        return rc::notFound;
+        return console.refuse(rc::notFound, typed + " is empty: there is nothing to save.");
     }
     return {};
 }
@@ -125,8 +121,7 @@ std::string whereMounted(const std::string& device) {
 }
 
 Rc askForVolume(Console& console, std::string_view example) {
-    console.fail("Which volume? For example: zarc " + std::string(example));
-    return rc::invalidParameter;
+    return console.refuse("Which volume? For example: zarc " + std::string(example));
 }
 
 class ImageList : public StoredList {
@@ -192,12 +187,10 @@ Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::v
         bool isListed = false;
         Rc rc = parseRestOperand(enginePath(typed), server, volume);
         if (rc.ok()) rc = baIncrByImageDate(*session, volume, requests, lists, isListed);
-        if (rc.failed()) {
-            console.fail(typed +
-                         " is not mounted: what has changed in it can't be told. Without "
-                         "-mode=incremental all of it is saved.");
-            return rc;
-        }
+        if (rc.failed())
+            return console.refuse(rc, typed +
+                                          " is not mounted: what has changed in it can't be told. Without "
+                                          "-mode=incremental all of it is saved.");
         if (requests.back().opType == RequestType::image)
             console.say("Changes count from a last image that was made while " + typed +
                         " was mounted where it is now. There is none, so all of it is saved.");
@@ -218,10 +211,8 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
             named.operands.push_back(typedPathOf(volume));
     if (named.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
     if (line.options.has(u"MODE") && StriCmp(line.options.value(u"MODE"), "incremental") != 0 &&
-        StriCmp(line.options.value(u"MODE"), "selective") != 0) {
-        console.fail("-mode is selective, the whole volume, or incremental.");
-        return rc::invalidParameter;
-    }
+        StriCmp(line.options.value(u"MODE"), "selective") != 0)
+        return console.refuse("-mode is selective, the whole volume, or incremental.");
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     if (const Rc rc = checkVolumes(console, named); rc.failed()) return rc;
     KeptVolume kept;
@@ -244,23 +235,18 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
 
 Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty()) return askForVolume(console, "restore image /dev/sdb1 /dev/sdc1");
-    if (line.operands.size() > 2) {
-        console.fail("One image at a time: name it, and where it goes.");
-        return rc::invalidParameter;
-    }
-    if (line.options.has(u"DELETEFILES") && !line.options.has(u"INCREMENTAL")) {
-        console.fail("-deletefiles belongs to -incremental, which brings the files back that came later.");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() > 2) return console.refuse("One image at a time: name it, and where it goes.");
+    if (line.options.has(u"DELETEFILES") && !line.options.has(u"INCREMENTAL"))
+        return console.refuse(
+            "-deletefiles belongs to -incremental, which brings the files back that came later.");
     CommandLine named = line;
     for (std::string& typed : named.operands) typed = withoutIdleSlash(typed);
     if (named.operands.size() == 2)
         if (const Rc rc = checkPlace(console, named.operands[1]); rc.failed()) return rc;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
-    if (const std::string folder = whereMounted(named.operands.back()); !folder.empty()) {
-        console.fail(named.operands.back() + " is mounted at " + folder + ": unmount it first.");
-        return rc::volumeLocked;
-    }
+    if (const std::string folder = whereMounted(named.operands.back()); !folder.empty())
+        return console.refuse(rc::volumeLocked,
+                              named.operands.back() + " is mounted at " + folder + ": unmount it first.");
     if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     StoredCommand command{.func = RestoreFunc::image, .isSingle = true};
     if (line.options.has(u"INCREMENTAL"))
@@ -268,10 +254,8 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
             request.extras.get<FilesAfterImage>().deletes = line.options.has(u"DELETEFILES");
         };
     if (line.options.has(u"BACKUPSETNAME")) {
-        if (line.options.has(u"INCREMENTAL")) {
-            console.fail("-incremental goes on from the backups, not from a backup set.");
-            return rc::invalidParameter;
-        }
+        if (line.options.has(u"INCREMENTAL"))
+            return console.refuse("-incremental goes on from the backups, not from a backup set.");
         if (const Rc rc = nameBackupSet(client, console, line, command.set.emplace()); rc.failed()) return rc;
         command.typedSet = line.options.value(u"BACKUPSETNAME");
     }

@@ -175,11 +175,9 @@ Rc findVersion(Console& console, const std::string& typed, CDataContainer& versi
     const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
     const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
     const auto found = std::ranges::find(versions, number, &CDataContainer::number);
-    if (!good || found == versions.end()) {
-        console.failMissing("There is no local version \"" + typed +
-                            "\". 'zarc query local' lists those that there are.");
-        return rc::notFound;
-    }
+    if (!good || found == versions.end())
+        return console.refuseMissing("There is no local version \"" + typed +
+                                     "\". 'zarc query local' lists those that there are.");
     version = *found;
     return {};
 }
@@ -191,9 +189,9 @@ Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept) {
     if (const Rc rc = version->open(found); rc.failed()) return rc;
     if (line.operands.size() == 1) kept = {version->deviceOf(changedPath(line.operands.front())), version};
     if (!kept.volume.empty()) return {};
-    console.fail(formatNarrow("Version %d has no snapshot of the whole of %s, as LVM takes them.",
-                              found.number(), line.operands.front()));
-    return rc::notFound;
+    return console.refuse(rc::notFound,
+                          formatNarrow("Version %d has no snapshot of the whole of %s, as LVM takes them.",
+                                       found.number(), line.operands.front()));
 }
 
 Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
@@ -242,10 +240,8 @@ Rc queryLocal(Client&, Console& console, const CommandLine& line) {
                (line.options.pitDate && taken > *line.options.pitDate);
     });
     std::erase_if(versions, [&](const CDataContainer& version) { return lacks(version, named); });
-    if (versions.empty()) {
-        console.failMissing("There is no such version. 'zarc query local' lists all.");
-        return rc::notFound;
-    }
+    if (versions.empty())
+        return console.refuseMissing("There is no such version. 'zarc query local' lists all.");
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
     for (const CDataContainer& version : versions)
         console.say(formatNarrow("%7d  %-19s  %s%s%s", version.number(), takenAt(version),
@@ -271,26 +267,19 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
 Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, const std::string& killed,
                     const std::string& taken, bool* isLeft) {
     std::vector<std::string> sources = line.operands;
-    if (sources.empty()) {
-        console.fail("Which files? For example: zarc restore /srv/file -local=2");
-        return rc::invalidParameter;
-    }
-    if (const std::string idle = idleForVersions(line); !idle.empty()) {
-        console.fail("-" + idle +
-                     " does nothing with -local: a version has one state of each file, and "
-                     "whole folders.");
-        return rc::invalidParameter;
-    }
+    if (sources.empty()) return console.refuse("Which files? For example: zarc restore /srv/file -local=2");
+    if (const std::string idle = idleForVersions(line); !idle.empty())
+        return console.refuse("-" + idle +
+                              " does nothing with -local: a version has one state of each file, and "
+                              "whole folders.");
     endKilledRestores(console);
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.options.value(u"LOCAL"), version); rc.failed()) return rc;
-    if (!killed.empty() && toUtf8(version.versionName()) != taken) {
-        console.failMissing(
+    if (!killed.empty() && toUtf8(version.versionName()) != taken)
+        return console.refuseMissing(
             formatNarrow("That version is gone: version %d is a later one now. "
                          "'zarc cancel restore' gives the restore up.",
                          version.number()));
-        return rc::notFound;
-    }
     VersionFiles files;
     if (const Rc rc = files.open(version); rc.failed()) {
         if (rc == rc::notFound)
@@ -371,10 +360,8 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
-    if (line.operands.size() != 2) {
-        console.fail("Which version, and where? For example: zarc expose local 2 /mnt/then");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() != 2)
+        return console.refuse("Which version, and where? For example: zarc expose local 2 /mnt/then");
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.operands[0], version); rc.failed()) return rc;
     const std::u16string place = withoutSlash(changedPath(line.operands[1]));
@@ -382,13 +369,13 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
         const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
         if (rc.failed()) {
             const bool isSeen = !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty();
-            console.fail(
+            return console.refuse(
+                rc,
                 isSeen
                     ? formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
                                    version.number())
                     : formatNarrow("The files by which %s would find version %d can't be written in %s.",
                                    node, version.number(), typedPathOf(place)));
-            return rc;
         }
         console.say(
             formatNarrow("%s can show it now, by the files in %s. 'zarc unexpose -node=%s' ends that.", node,
@@ -397,11 +384,9 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     }
     std::u16string missing;
     const Rc rc = exposeSnapshot(version, place, missing);
-    if (rc == rc::busy) {
-        console.fail(formatNarrow("Version %d can be seen in one place only%s.", version.number(),
-                                  seenAt(version).substr(1)));
-        return rc;
-    }
+    if (rc == rc::busy)
+        return console.refuse(rc, formatNarrow("Version %d can be seen in one place only%s.",
+                                               version.number(), seenAt(version).substr(1)));
     if (!missing.empty())
         console.fail(formatNarrow(
             "Version %d can't be seen: its part of %s is lost, or on a disk that is not mounted.",
@@ -420,10 +405,9 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
 }
 
 Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
-    if (line.operands.size() != 2) {
-        console.fail("Which file, and where? For example: zarc expose /net/share/BERTA_KRV_Backup /mnt/then");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() != 2)
+        return console.refuse(
+            "Which file, and where? For example: zarc expose /net/share/BERTA_KRV_Backup /mnt/then");
     const std::u16string document = enginePath(line.operands[0]),
                          place = withoutSlash(changedPath(line.operands[1]));
     const Rc rc = exposeTransportableSnapshot(document, place);
@@ -444,13 +428,11 @@ Rc unexpose(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.size() == 1 && !node.empty()) {
         if (const std::optional<Rc> ended = unexposeMachine(client, console, line.operands[0], node))
             return *ended;
-        console.failMissing("No machine's backup is seen on " + node + " at " + line.operands[0] + ".");
-        return rc::notFound;
+        return console.refuseMissing("No machine's backup is seen on " + node + " at " + line.operands[0] +
+                                     ".");
     }
-    if (line.operands.size() != (node.empty() ? 1 : 0)) {
-        console.fail("What is no more to be seen? For example: zarc unexpose /mnt/then");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() != (node.empty() ? 1 : 0))
+        return console.refuse("What is no more to be seen? For example: zarc unexpose /mnt/then");
     if (!node.empty()) {
         const Rc rc = unexposeSnapshotForRemoteServer(toUtf16(node));
         if (rc.failed()) console.failMissing("No version is shown to " + node + ".");
