@@ -39,8 +39,7 @@ Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
         type = found->second;
         return {};
     }
-    console.fail("-backuptype is full or incremental, or periodicfull or periodicincremental.");
-    return rc::invalidParameter;
+    return console.refuse("-backuptype is full or incremental, or periodicfull or periodicincremental.");
 }
 
 // Machines that can't be backed up are told of; the others go on.
@@ -116,10 +115,9 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     std::u16string wanted = machinesNamedIn(line);
     if (wanted.empty() && optGetCurrentOptions()->vmBackupType == VmBackupType::hyperVFull)
         wanted = u"all-vm";
-    if (wanted.empty()) {
-        console.fail("Which virtual machine? For example: zarc backup vm web. 'zarc query vm' lists them.");
-        return rc::invalidParameter;
-    }
+    if (wanted.empty())
+        return console.refuse(
+            "Which virtual machine? For example: zarc backup vm web. 'zarc query vm' lists them.");
     MachineRun host;
     if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::backup); rc.failed()) {
         console.noteTold(rc);

@@ -124,10 +124,8 @@ Rc copyToDrive(Console& console, SessionObject& session, const vmFileLevelRestor
     vmNetworkShareUtils shares(host);
     std::unique_ptr<RemoteShare> share;
     std::string said;
-    if (const Rc rc = connectDriveOf(dataSet, host, drive, login, share, said, &shares); rc.failed()) {
-        console.fail(said);
-        return rc;
-    }
+    if (const Rc rc = connectDriveOf(dataSet, host, drive, login, share, said, &shares); rc.failed())
+        return console.refuse(rc, said);
     ShareWay way(*share);
     FilesBackResult result;
     result.drive = {drive, ':'};
@@ -145,11 +143,9 @@ Rc copyElsewhere(Console& console, const std::shared_ptr<SessionObject>& session
     if (!isWindows && hasLinuxMountPartner(session->attr.names.authorizingNode())) {
         vmAPISendData::MountProxy partner;
         const Rc rc = vmAuthenticateLinux(host, user, login.password, session, partner);
-        if (rc == rc::authenticationFailure) {
-            console.fail(host + " does not let " + user +
-                         " in, or is not reached by SSH. Nothing was copied.");
-            return rc;
-        }
+        if (rc == rc::authenticationFailure)
+            return console.refuse(
+                rc, host + " does not let " + user + " in, or is not reached by SSH. Nothing was copied.");
     }
     AgentSession agent;
     if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), *session, agent); rc.failed())
@@ -227,22 +223,18 @@ Rc prepare(Console& console, const std::string& machine, const std::string& type
     if (!destination.empty()) {
         request.destination = destination;
     } else if (placeInMachine(*file.dataSet, request.source, request.destination).failed()) {
-        console.fail("Nothing tells where " + machine + " has " + request.source +
-                     ". Say where it is to go: zarc restore vm " + forShell(machine) + ' ' + forShell(typed) +
-                     " /srv/look/");
-        return rc::outsideOfMount;
+        return console.refuse(rc::outsideOfMount,
+                              "Nothing tells where " + machine + " has " + request.source +
+                                  ". Say where it is to go: zarc restore vm " + forShell(machine) + ' ' +
+                                  forShell(typed) + " /srv/look/");
     } else {
         request.top = file.dataSet->MountPoint;
     }
     std::string onDrive;
-    if (isWindows && !splitDrivePath(request.destination, file.drive, onDrive)) {
-        console.fail("A place in a Windows machine begins with a drive: 'C:\\look\\'");
-        return rc::invalidParameter;
-    }
-    if (!isWindows && !request.destination.starts_with('/')) {
-        console.fail("A place in " + machine + " begins with a slash: /srv/look/");
-        return rc::invalidParameter;
-    }
+    if (isWindows && !splitDrivePath(request.destination, file.drive, onDrive))
+        return console.refuse("A place in a Windows machine begins with a drive: 'C:\\look\\'");
+    if (!isWindows && !request.destination.starts_with('/'))
+        return console.refuse("A place in " + machine + " begins with a slash: /srv/look/");
     if (isWindows && !isElsewhere(*file.dataSet)) request.destination = onDrive;
     return {};
 }
@@ -253,10 +245,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     const std::string node = line.options.value(u"NODENAME");
     std::string machine = line.operands[0];
     vmFileLevelRestoreLocalData list;
-    if (const Rc rc = list.ReadData(); rc.failed()) {
-        console.fail(rc, list.path());
-        return rc;
-    }
+    if (const Rc rc = list.ReadData(); rc.failed()) return console.refuse(rc, list.path());
     const auto pathOf = [&](const std::string& typed) {
         return node.empty() ? pathInShown(list.dataSets(), typed) : typed;
     };
@@ -270,10 +259,9 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         names.pop_back();
     }
     if (names.size() > 1 && !destination.empty() && !destination.ends_with('/') &&
-        !destination.ends_with('\\')) {
-        console.fail("Several files go into a folder, whose name ends with a slash: " + destination + '/');
-        return rc::invalidParameter;
-    }
+        !destination.ends_with('\\'))
+        return console.refuse("Several files go into a folder, whose name ends with a slash: " + destination +
+                              '/');
     std::vector<FileOfMachine> files;
     for (const std::string& name : names) {
         FileOfMachine& file = files.emplace_back();
@@ -284,12 +272,11 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         };
         if (file.dataSet && !isOfIt() && isKnownAs(client, file.dataSet->VMName, machine))
             machine = file.dataSet->VMName;
-        if (!file.dataSet || !isOfIt()) {
-            console.fail(name + " is in no backup of " + machine + " that is seen " +
-                         (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + forShell(machine) +
-                         " /mnt/then' shows the last one.");
-            return rc::outsideOfMount;
-        }
+        if (!file.dataSet || !isOfIt())
+            return console.refuse(rc::outsideOfMount,
+                                  name + " is in no backup of " + machine + " that is seen " +
+                                      (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " +
+                                      forShell(machine) + " /mnt/then' shows the last one.");
     }
     if (optGetCurrentOptions()->vmRestoreType == VmRestoreType::mountSearchFile) {
         std::string& root = files.front().request.source;
@@ -297,8 +284,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
             (void)followLinksOfMachine(*files.front().dataSet, root);  // the search tells what is missing
             return listFound(console, root);
         }
-        console.fail("'zarc -agent=" + node + " list " + root + "' lists a folder there.");
-        return rc::invalidParameter;
+        return console.refuse("'zarc -agent=" + node + " list " + root + "' lists a folder there.");
     }
     for (std::size_t i = 0; i < files.size(); ++i)
         if (const Rc rc = prepare(console, machine, names[i], destination, files[i]); rc.failed()) return rc;

@@ -122,11 +122,10 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     }
     const std::string& backup = line.operands.front();
     const std::string machine = options->vmName.empty() ? backup : toUtf8(options->vmName);
-    if (type == VmRestoreType::instantAccess && options->replace == Replace::all) {
-        console.fail("What is only to be looked at replaces no machine: -vmname=NAME makes it beside " +
-                     machine + ", without -replace.");
-        return rc::invalidParameter;
-    }
+    if (type == VmRestoreType::instantAccess && options->replace == Replace::all)
+        return console.refuse(
+            "What is only to be looked at replaces no machine: -vmname=NAME makes it beside " + machine +
+            ", without -replace.");
     std::shared_ptr<SessionObject> session;
     const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
     if (!isCleanup)

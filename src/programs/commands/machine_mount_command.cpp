@@ -229,10 +229,8 @@ Rc shareMachine(Console& console, vmFileLevelRestore& run) {
 Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup,
                    const std::string& node, const std::string& place) {
     const std::string machine = toUtf8(backup.vmName);
-    if (session.attr.serverAddress.empty()) {
-        console.fail("-node needs a server that both machines use: TCPSERVERADDRESS names it.");
-        return rc::invalidParameter;
-    }
+    if (session.attr.serverAddress.empty())
+        return console.refuse("-node needs a server that both machines use: TCPSERVERADDRESS names it.");
     AgentSession agent;
     if (const Rc rc = openAgentOf(console, toUtf16(node), session, agent); rc.failed()) return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
@@ -380,10 +378,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const std::string node = line.options.value(u"NODENAME");
     const bool hasPlace = line.operands.size() == 2 || node.empty();
-    if (line.operands.empty() || line.operands.size() > 2 || !hasPlace) {
-        console.fail("Which virtual machine, and where? For example: zarc expose vm web /mnt/then");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty() || line.operands.size() > 2 || !hasPlace)
+        return console.refuse("Which virtual machine, and where? For example: zarc expose vm web /mnt/then");
     const std::string& machine = line.operands[0];
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -443,10 +439,8 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
 Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed, SessionObject* session) {
     std::int64_t hours = 0;
     const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), hours);
-    if (read.ec != std::errc() || read.ptr != typed.data() + typed.size() || hours < 0) {
-        console.fail("-vmmountage is a number of hours: -vmmountage=24");
-        return rc::invalidParameter;
-    }
+    if (read.ec != std::errc() || read.ptr != typed.data() + typed.size() || hours < 0)
+        return console.refuse("-vmmountage is a number of hours: -vmmountage=24");
     return endAll(client, console, session, [&](const auto& dataSet) { return isOlder(dataSet, hours); });
 }
 
@@ -456,8 +450,8 @@ Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
     if (type == VmRestoreType::mount) return exposeMachine(client, console, line);
     if (type != VmRestoreType::mountCleanup && type != VmRestoreType::mountCleanupAll) {
         if (line.operands.size() >= 2) return restoreIntoMachine(client, console, line);
-        console.fail("Files of a backup come back by their names: zarc restore vm web /mnt/then/srv/shop");
-        return rc::invalidParameter;
+        return console.refuse(
+            "Files of a backup come back by their names: zarc restore vm web /mnt/then/srv/shop");
     }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;

@@ -59,21 +59,19 @@ Rc askToReplace(Console& console, const std::u16string& name, bool& stays) {
         stays = true;
         return {};
     }
-    if (present == Present::runs) {
-        console.fail("The virtual machine '" + shown +
-                     "' runs. End it first, or restore beside it: -vmname=NAME");
-        return rc::vmNameInUse;
-    }
+    if (present == Present::runs)
+        return console.refuse(
+            rc::vmNameInUse,
+            "The virtual machine '" + shown + "' runs. End it first, or restore beside it: -vmname=NAME");
     if (replace == Replace::all) return {};
     const std::optional<std::string> answer =
         replace == Replace::yes
             ? "yes"
             : console.ask("There is a virtual machine '" + shown + "'. Replace it and its disks? (yes, no)");
-    if (!answer || !answer->starts_with('y')) {
-        console.fail(
+    if (!answer || !answer->starts_with('y'))
+        return console.refuse(
+            rc::vmNameInUse,
             "Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");
-        return rc::vmNameInUse;
-    }
     return optCurrentSet()->change([](clientOptions& options) {
         options.replace = Replace::all;
         return Rc();
@@ -115,10 +113,8 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
 static Rc restoreEach(Client& client, Console& console, CommandLine line) {
     const std::string names = line.operands.front() + ',';
     const Replace typed = optGetCurrentOptions()->replace;
-    if (!optGetCurrentOptions()->vmName.empty()) {
-        console.fail("-vmname=NAME is for one virtual machine, and these are several.");
-        return rc::invalidParameter;
-    }
+    if (!optGetCurrentOptions()->vmName.empty())
+        return console.refuse("-vmname=NAME is for one virtual machine, and these are several.");
     FirstFailure failure;
     for (std::size_t at = 0, end; (end = names.find(',', at)) != names.npos; at = end + 1) {
         if (end == at) continue;
@@ -138,10 +134,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         return mountByRestore(client, console, line);
     if (line.operands.size() >= 2)
         return restoreIntoMachine(client, console, line);
-    if (line.operands.size() != 1) {
-        console.fail("Which virtual machine? For example: zarc restore vm web");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() != 1)
+        return console.refuse("Which virtual machine? For example: zarc restore vm web");
     if (optGetCurrentOptions()->vmRestoreType != VmRestoreType::nonInstant)
         return runFromBackup(client, console, line);
     const std::u16string typed = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;

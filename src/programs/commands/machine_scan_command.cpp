@@ -82,10 +82,9 @@ Rc scan(Console& console, const std::shared_ptr<SessionObject>& session, VmList&
 
 Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
     const std::u16string wanted = machinesNamedIn(line);
-    if (wanted.empty()) {
-        console.fail("Which virtual machine? For example: zarc scan vm web. 'zarc query vm' lists them.");
-        return rc::invalidParameter;
-    }
+    if (wanted.empty())
+        return console.refuse(
+            "Which virtual machine? For example: zarc scan vm web. 'zarc query vm' lists them.");
     MachineRun host;
     if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
         console.noteTold(rc);

@@ -46,17 +46,15 @@ Rc backUpVolumes(Client& client, Console& console, vmEntry& machine) {
     for (const vmFSEntry& volume : machine.extras.get<MountedVolumes>().vmFSListP)
         if (const Rc rc = requestOfVolume(volume, command.requests.emplace_back()); rc.failed()) return rc;
     if (!command.requests.empty()) return runBackup(client, console, {}, command);
-    console.fail(toUtf8(machine.vi.vmName.view()) + " has no volumes that can be read here.");
-    return rc::notFound;
+    return console.refuse(rc::notFound,
+                          toUtf8(machine.vi.vmName.view()) + " has no volumes that can be read here.");
 }
 
 Rc backUpByTool(Client& client, Console& console, vmEntry& machine) {
     const Options options = optGetCurrentOptions();
     const std::string name = toUtf8(machine.vi.vmName.view());
-    if (const Rc rc = vmStartOffloadMount(*options, machine, VmBackupType::file); rc.failed()) {
-        console.fail("The volumes of " + name + " can't be mounted.");
-        return rc;
-    }
+    if (const Rc rc = vmStartOffloadMount(*options, machine, VmBackupType::file); rc.failed())
+        return console.refuse(rc, "The volumes of " + name + " can't be mounted.");
     Rc rc = vmGetVMAllLocal(machine);
     if (rc.ok()) rc = backUpVolumes(client, console, machine);
     const Rc ended = vmEndOffloadMount(*options, machine);
@@ -92,8 +90,7 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
     OffloadedVolumes volumes;
     if (const Rc rc = volumes.vmVddkStartOffloadMount(machine, settingsForAgent()); rc.failed()) {
         (void)tellLeftOut(console, name, volumes);
-        console.fail("The volumes of " + name + " can't be mounted. " + volumes.errorText());
-        return rc;
+        return console.refuse(rc, "The volumes of " + name + " can't be mounted. " + volumes.errorText());
     }
     if (tellLeftOut(console, name, volumes)) console.noteLeftOut();
     for (const std::string& place : volumes.missing())

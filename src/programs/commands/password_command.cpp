@@ -31,12 +31,10 @@ constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
 
 Rc setOwnPassword(Client& client, Console& console) {
     // Asked before a session is: that would begin backups where there are none.
-    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem) {
-        console.fail(
+    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
+        return console.refuse(
             "The backups lie on this machine: there is no password to change. What is encrypted has a key: "
             "'zarc set password -type=key' gives it another one from now on.");
-        return rc::invalidParameter;
-    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
@@ -57,10 +55,9 @@ Rc setEncryptionKey(Client& client, Console& console) {
     const Options options = session->options();
     PasswordFile* const store = current<PasswordFile>();
     if (!store || options->encryptKey != EncryptKey::save ||
-        options->passwordAccess != PasswordAccess::generate) {
-        console.fail("No key is kept here: ENCRYPTKEY or PASSWORDACCESS in the options file says so.");
-        return rc::invalidParameter;
-    }
+        options->passwordAccess != PasswordAccess::generate)
+        return console.refuse(
+            "No key is kept here: ENCRYPTKEY or PASSWORDACCESS in the options file says so.");
     if (!console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
     const std::optional<Secret> typed = console.askNewKey("New key for what is encrypted from now on:");
     if (!typed) return rc::abortedByUser;
@@ -82,12 +79,10 @@ Rc setPassword(Client& client, Console& console, const CommandLine& line) {
     const OtherSystem* system = nullptr;
     for (const OtherSystem& one : otherSystems)
         if (StriCmp(toUtf16(type), one.type) == 0) system = &one;
-    if (!system || line.operands.size() < 2 || line.operands.size() > 3) {
-        console.fail(
+    if (!system || line.operands.size() < 2 || line.operands.size() > 3)
+        return console.refuse(
             "Whose password, and for what? For example: zarc set password -type=guest web anna. "
             "'zarc help set password' lists the types.");
-        return rc::invalidParameter;
-    }
     std::u16string host = toUtf16(line.operands[0]);
     if (system->kind != StoredKind::filer) StrUpr(host);
     std::optional<Secret> password;

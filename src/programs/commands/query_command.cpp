@@ -156,10 +156,7 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     for (const std::string& typed : line.operands) {
         const OptionRow* const name = optGetOptionName(toUtf16(typed));
-        if (!name || name->id == OptionId::none) {
-            console.fail(unknownOption(typed));
-            return rc::invalidParameter;
-        }
+        if (!name || name->id == OptionId::none) return console.refuse(unknownOption(typed));
         if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");
         if (name->id == OptionId::domain) optShowDomains(*options);
         if (const std::string values = optAllowedValues(*name); values.starts_with("is "))

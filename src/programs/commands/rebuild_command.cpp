@@ -219,10 +219,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     const std::string& place = line.operands.back();
     std::vector<Pair> pairs = readPairs(line);
     if (line.operands.size() % 2 == 0 ||
-        std::ranges::any_of(pairs, [](const Pair& pair) { return !pair.device.starts_with('/'); })) {
-        console.fail("Each further disk goes with its new device: /dev/sda sdb /dev/sdc");
-        return rc::invalidParameter;
-    }
+        std::ranges::any_of(pairs, [](const Pair& pair) { return !pair.device.starts_with('/'); }))
+        return console.refuse("Each further disk goes with its new device: /dev/sda sdb /dev/sdc");
     const bool isInSet = line.options.has(u"BACKUPSETNAME");
     std::shared_ptr<SessionObject> session;
     if (!isInSet)
@@ -240,8 +238,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
                               .map = restore.staging() + u"\\vss_staging\\ASR\\krvvolmap.txt"};
     std::string said;
     const auto refuse = [&](Rc why, const std::string& text) {
-        console.fail(text + (text.find('\n') == text.npos ? " " : "\n") + "Nothing was written.");
-        return why;
+        return console.refuse(why,
+                              text + (text.find('\n') == text.npos ? " " : "\n") + "Nothing was written.");
     };
     // Before anything is written all of it was looked at.
     if (const Rc rc = rebuild(restore, what, StateObject::RebuildStep::list, said); rc.failed())
@@ -283,10 +281,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
                 ": that is not here, and has no new device.";
     if (!mayOverwrite(console, line, lost)) return rc::abortedByUser;
     for (const Pair& pair : pairs) {
-        if (const Rc rc = step(pair, StateObject::RebuildStep::make); rc.failed()) {
-            console.fail(said);
-            return rc;
-        }
+        if (const Rc rc = step(pair, StateObject::RebuildStep::make); rc.failed())
+            return console.refuse(rc, said);
         if (const Rc rc = showVolumes(console, restore.staging()); rc.failed()) return rc;
         if (!said.empty()) console.say(said);
     }

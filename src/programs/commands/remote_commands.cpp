@@ -93,10 +93,9 @@ Rc followThere(Console& console, const CommandLine& line, const std::function<Rc
         if (news.kind == RemoteNews::Kind::text) console.say(news.text);
     }
     console.endProgress();
-    if (rc.failed()) {
-        console.fail("The connection to " + line.agent + " is lost. What it has done so far stays.");
-        return rc;
-    }
+    if (rc.failed())
+        return console.refuse(rc,
+                              "The connection to " + line.agent + " is lost. What it has done so far stays.");
     if (news.exitStatus != 0 || news.result.ok()) return endAs(news.exitStatus);
     // It has refused to begin, and does not say for which of them.
     std::string all;
@@ -109,10 +108,7 @@ Rc followThere(Console& console, const CommandLine& line, const std::function<Rc
 }
 
 Rc backUpThere(Console& console, const CommandLine& line) {
-    if (const std::string problem = problemWith(line); !problem.empty()) {
-        console.fail(problem);
-        return rc::invalidParameter;
-    }
+    if (const std::string problem = problemWith(line); !problem.empty()) return console.refuse(problem);
     AgentBackup backup;
     backup.type = typeOf(line);
     backup.filesOnly = line.options.kinds() == ObjType::file;
@@ -135,10 +131,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
                                 : asks ? "-replace=prompt can't be used with -agent: "
                                          "nobody can be asked there."
                                        : problemWith(line);
-    if (!problem.empty()) {
-        console.fail(problem);
-        return rc::invalidParameter;
-    }
+    if (!problem.empty()) return console.refuse(problem);
     AgentRestore restore;
     restore.latest = line.options.has(u"LATEST");
     restore.ifNewer = line.options.has(u"IFNEWER");
@@ -212,10 +205,9 @@ Rc queryMachinesThere(Console& console, const CommandLine& line) {
     const auto isPattern = [](const std::string& word) {
         return word.find_first_of("*?=;") != std::string::npos;
     };
-    if (std::ranges::any_of(line.operands, isPattern)) {
-        console.fail("With -agent a machine is asked for by its whole name, or all are without one.");
-        return rc::invalidParameter;
-    }
+    if (std::ranges::any_of(line.operands, isPattern))
+        return console.refuse(
+            "With -agent a machine is asked for by its whole name, or all are without one.");
     AgentSession agent;
     if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
     std::vector<FoundMachine> machines;
@@ -253,10 +245,7 @@ Rc queryMachineGroupsThere(Console& console, const CommandLine& line) {
 }
 
 Rc queryThere(Console& console, const CommandLine& line) {
-    if (const std::string problem = problemWith(line); !problem.empty()) {
-        console.fail(problem);
-        return rc::invalidParameter;
-    }
+    if (const std::string problem = problemWith(line); !problem.empty()) return console.refuse(problem);
     AgentSession agent;
     if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
     BackupLines lines(console);
@@ -269,10 +258,8 @@ Rc queryThere(Console& console, const CommandLine& line) {
         query.dirsOnly = line.options.kinds() == ObjType::directory;
         query.allVersions = line.options.has(u"INACTIVE");
         query.pitDate = line.options.pitDate.value_or(dsDate());
-        if (const auto beside = optionsBeside(typedWords(query), line); !beside.empty()) {
-            console.fail(beside.front() + " can't be used with -agent.");
-            return rc::invalidParameter;
-        }
+        if (const auto beside = optionsBeside(typedWords(query), line); !beside.empty())
+            return console.refuse(beside.front() + " can't be used with -agent.");
         failure.note(queryBackups(
             agent.line(), query, [&](const FoundBackup& backup) { lines.show(backup); },
             [&](const std::string& text) { console.say(text); }));
@@ -320,21 +307,20 @@ Rc carryOutThere(Console& console, const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
         if (!option || option->use.ways & optionBy::agent) continue;
-        console.fail("-" + setting.name + " can't be used with -agent: the agent works with the options of " +
-                     line.agent + ".");
-        return rc::invalidParameter;
+        return console.refuse("-" + setting.name +
+                              " can't be used with -agent: the agent works with the options of " +
+                              line.agent + ".");
     }
     for (const auto& command : there)
         if (command.words == line.command->words) return command.run(console, line);
-    console.fail("'" + std::string(line.command->words) + "' works on this machine only, without -agent.");
-    return rc::notOffered;
+    return console.refuse(rc::notOffered, "'" + std::string(line.command->words) +
+                                              "' works on this machine only, without -agent.");
 }
 
 Rc asksForAgent(Client&, Console& console, const CommandLine& line) {
-    console.fail(
+    return console.refuse(
         "On which machine? For example: zarc -agent=anna-pc " + std::string(line.command->words) +
         (line.command->words == "list" ? ". What is in the backups shows 'zarc query backup'." : ""));
-    return rc::invalidParameter;
 }
 
 // All are asked at once: one that is away takes its time.

@@ -26,8 +26,7 @@ namespace {
 Rc begin(Console& console, const CommandLine& line, std::size_t least, std::size_t most,
          AgentSession& agent) {
     if (line.operands.size() >= least && line.operands.size() <= most) return openAgent(console, line, agent);
-    console.fail("'zarc help " + std::string(line.command->words) + "' tells what belongs to it.");
-    return rc::invalidParameter;
+    return console.refuse("'zarc help " + std::string(line.command->words) + "' tells what belongs to it.");
 }
 
 Rc finish(Console& console, const CommandLine& line, const std::string& there, Rc rc) {

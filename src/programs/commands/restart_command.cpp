@@ -97,9 +97,9 @@ Rc choose(Client& client, Console& console, const CommandLine& line, std::shared
     for (const std::string& typed : line.operands) {
         chosen.push_back(findTyped(entries, typed));
         if (chosen.back()) continue;
-        console.fail("\"" + typed +
-                     "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
-        return rc::notFound;
+        return console.refuse(
+            rc::notFound,
+            "\"" + typed + "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
     }
     if (entries.empty() && !isSaid) tellOfNone(console, wasKilled);
     if (chosen.empty())

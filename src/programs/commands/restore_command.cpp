@@ -375,14 +375,11 @@ public:
 
 private:
     Rc checkWords() {
-        if (sources_.empty() && !byDescription_ && !list_ && !command_.set) {
-            console_.fail("Which files? 'zarc help " + std::string(line_.command->words) + "' tells more.");
-            return rc::invalidParameter;
-        }
-        if (options_.has(u"PRESERVEPATH") && !preservePathOf(options_.value(u"PRESERVEPATH"))) {
-            console_.fail("-preservepath is subtree, complete, nobase or none.");
-            return rc::invalidParameter;
-        }
+        if (sources_.empty() && !byDescription_ && !list_ && !command_.set)
+            return console_.refuse("Which files? 'zarc help " + std::string(line_.command->words) +
+                                   "' tells more.");
+        if (options_.has(u"PRESERVEPATH") && !preservePathOf(options_.value(u"PRESERVEPATH")))
+            return console_.refuse("-preservepath is subtree, complete, nobase or none.");
         return {};
     }
 
@@ -407,9 +404,8 @@ private:
                 return rc;
         }
         if (node_.empty() || !destination_.empty()) return {};
-        console_.fail(
+        return console_.refuse(
             "The files are another machine's: name a folder here to put them into, after the others.");
-        return rc::invalidParameter;
     }
 
     // All names are looked up before the first request runs over the same session.
@@ -506,8 +502,7 @@ private:
         const Rc why = attributes == INVALID_FILE_ATTRIBUTES   ? rc::folderNotMade
                        : attributes & FILE_ATTRIBUTE_DIRECTORY ? rc::accessDenied
                                                                : rc::notDirectory;
-        console_.fail(failureText(why, typedPathOf(folder), Issue::shown));
-        return why;
+        return console_.refuse(why, failureText(why, typedPathOf(folder), Issue::shown));
     }
 
     // The folders above one that was deleted are no archive any more.
@@ -548,11 +543,9 @@ private:
                 failure.note(rc);
                 continue;
             }
-            if (command_.isSingle && target && clmHasWildcards(fmGetFullName(source.spec))) {
-                console_.fail("Only one image goes to " + typedPathOf(destination_) +
-                              ": name it as 'zarc query image' does.");
-                return rc::invalidParameter;
-            }
+            if (command_.isSingle && target && clmHasWildcards(fmGetFullName(source.spec)))
+                return console_.refuse("Only one image goes to " + typedPathOf(destination_) +
+                                       ": name it as 'zarc query image' does.");
             requests_.push_back(newRequest(source.spec, target, source.path));
             if (target) leaveOtherDisksOut(*requests_.back(), destination_, console_);
         }
@@ -869,16 +862,13 @@ private:
         if (find(*session_, *server_, folder = withoutEnd(folder), question_, source).failed() ||
             source.stored != Stored::folder || !wasEmptied(*session_, source.itself, question_))
             return {};
-        if (tellOfDatabases(Came::rest)) {
-            console_.failMissing(typedPathOf(folder) +
-                                 " held nothing else when it was last backed up. -latest brings "
-                                 "back what was deleted there.");
-            return rc::notFound;
-        }
-        console_.failMissing(
+        if (tellOfDatabases(Came::rest))
+            return console_.refuseMissing(typedPathOf(folder) +
+                                          " held nothing else when it was last backed up. -latest brings "
+                                          "back what was deleted there.");
+        return console_.refuseMissing(
             typedPathOf(folder) +
             " was empty when it was last backed up. -latest brings back what was deleted there.");
-        return rc::notFound;
     }
 
     bool isOfNow() const {
@@ -960,8 +950,7 @@ private:
                     std::move(request), list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
             rc = rc::placeTaken;
         }
-        console_.fail(rc, entry.text);
-        return rc;
+        return console_.refuse(rc, entry.text);
     }
 
     Client& client_;

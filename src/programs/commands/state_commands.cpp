@@ -385,10 +385,9 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
                 "changes it: mount -o remount,rw /");
         return rc.ok() ? rebuildDisk(client, console, line) : rc;
     }
-    if (line.options.has(u"BACKUPSETNAME")) {
-        console.fail("Of the system state a backup set has the disks alone: asr DEVICE FOLDER/ -asrmode=yes");
-        return rc::invalidParameter;
-    }
+    if (line.options.has(u"BACKUPSETNAME"))
+        return console.refuse(
+            "Of the system state a backup set has the disks alone: asr DEVICE FOLDER/ -asrmode=yes");
     std::vector<std::u16string> keywords;
     for (const std::string& typed : operands) keywords.push_back(toUtf16(typed));
     if (!folder && !isRoot(console, "restore systemstate")) return rc::accessDenied;
@@ -411,11 +410,9 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
                                                       ". A folder is typed with a / at its end.");
         return rc;
     }
-    if (!folder && operands.empty() && restore.hasOnlyDisks()) {
-        console.failMissing("Of the system state there is only a backup of the disks: " +
-                            std::string(howDisksReturn));
-        return rc::notFound;
-    }
+    if (!folder && operands.empty() && restore.hasOnlyDisks())
+        return console.refuseMissing("Of the system state there is only a backup of the disks: " +
+                                     std::string(howDisksReturn));
     if (!restore.version().isComplete)
         console.say(
             "This backup is incomplete. 'zarc query systemstate -inactive' lists earlier ones, and "

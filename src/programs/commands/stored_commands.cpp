@@ -77,10 +77,7 @@ std::optional<StateSelector> stateOf(const std::string& typed) {
 Rc deleteVersions(Client& client, Console& console, const CommandLine& line, RestoreFunc func,
                   std::string_view what) {
     std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
-    if (!state) {
-        console.fail("-deltype is all, active or inactive.");
-        return rc::invalidParameter;
-    }
+    if (!state) return console.refuse("-deltype is all, active or inactive.");
     // Of what has not changed since that day the version of today is the only one.
     const bool isByDate = line.options.fromDate || line.options.toDate || line.options.pitDate;
     if (isByDate && !line.options.has(u"DELTYPE")) state = StateSelector::inactive;
@@ -110,11 +107,9 @@ Rc deleteArchive(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.size() > 1 && line.operands.front() == "vm") {
-        console.fail("Nothing was deleted. 'zarc delete vm " + forShell(line.operands[1]) +
-                     "' means the virtual machine, ./vm a folder.");
-        return rc::invalidParameter;
-    }
+    if (line.operands.size() > 1 && line.operands.front() == "vm")
+        return console.refuse("Nothing was deleted. 'zarc delete vm " + forShell(line.operands[1]) +
+                              "' means the virtual machine, ./vm a folder.");
     return deleteVersions(client, console, line, RestoreFunc::deleteBackup, "the backups of");
 }
 
@@ -146,8 +141,7 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     if (meant.size() != 1) {
         std::string text = "Which file space? 'zarc query filespace' lists them.";
         for (const ServerCorrEntryPtr& entry : meant) text += "\n  " + forShell(toUtf8(entry->fsName));
-        console.fail(text);
-        return rc::invalidParameter;
+        return console.refuse(text);
     }
     if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
     const Rc rc = deleteKeptHere(*session, *meant.front());
@@ -155,10 +149,8 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) {
-        console.fail("Which virtual machine? For example: zarc delete vm web");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty())
+        return console.refuse("Which virtual machine? For example: zarc delete vm web");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
@@ -168,9 +160,8 @@ Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
     for (const std::string& typed : line.operands) {
         machines.push_back(table.ctFindCorrItem(vmFileSpaceOf(toUtf16(typed))));
         if (machines.back()) continue;
-        console.failMissing("There is no backup of a virtual machine '" + typed +
-                            "'; 'zarc query vmbackup' lists them.");
-        return rc::notFound;
+        return console.refuseMissing("There is no backup of a virtual machine '" + typed +
+                                     "'; 'zarc query vmbackup' lists them.");
     }
     if (!isConfirmed(console, line, "all backups of the virtual machine")) return rc::abortedByUser;
     FirstFailure failure;

@@ -20,8 +20,7 @@ Rc tell(Console& console, const std::string& process, Rc rc, const TraceReply& r
         console.fail("No zarc of yours with the number " + process +
                      " can be asked; 'pgrep zarc' tells which ones run.");
     } else if (reply.level == TraceLevel::error) {
-        console.fail(reply.text);
-        return rc::optionInvalid;
+        return console.refuse(rc::optionInvalid, reply.text);
     } else if (!reply.text.empty()) {
         console.say(reply.text);
     }
@@ -37,10 +36,8 @@ Rc traceProcess(Client&, Console& console, const CommandLine& line) {
     const char* const end = process.data() + process.size();
     const bool enables = action == "enable";
     if (std::from_chars(process.data(), end, number).ptr != end || number == 0 ||
-        (!enables && (words.size() > 2 || (!action.empty() && action != "disable")))) {
-        console.fail("Say which process, and what: 'zarc help trace' tells more.");
-        return rc::invalidParameter;
-    }
+        (!enables && (words.size() > 2 || (!action.empty() && action != "disable"))))
+        return console.refuse("Say which process, and what: 'zarc help trace' tells more.");
     TraceReply reply;
     if (action.empty()) {
         const std::string on[] = {"ON"};

@@ -50,8 +50,7 @@ public:
                 if (const Rc rc = showBackupsIn(fileSpace.hl); rc.failed()) return rc;
         if (!any_ && line_.operands.empty()) console_.say("No virtual machine has been backed up yet.");
         if (any_ || line_.operands.empty()) return {};
-        console_.failMissing("There is no backup of " + line_.operands.front() + ".");
-        return rc::notFound;
+        return console_.refuseMissing("There is no backup of " + line_.operands.front() + ".");
     }
 
 private:

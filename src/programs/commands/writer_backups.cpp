@@ -362,12 +362,10 @@ Rc bringOutOfMachine(Console& console, Client& client, const std::shared_ptr<Ses
 
 Rc bringOutOfMachines(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
                       std::vector<VssStoredBackup> backups, const std::u16string& folder) {
-    if (folder.empty()) {
-        console.fail(
+    if (folder.empty())
+        return console.refuse(
             "That is a database in a virtual machine. Say where its files go: a folder, with a / at its "
             "end.");
-        return rc::invalidParameter;
-    }
     keepNewest(backups);
     std::ranges::stable_sort(backups, {}, &VssStoredBackup::id);
     FirstFailure failure;
@@ -404,8 +402,7 @@ Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session
         std::string text = "There are several of that name. Say which one, by its folder or file:";
         for (const VssCandidate& one : choice.wanted)
             text += "\n  " + (one.places.empty() ? nameOf(one) : typedPathOf(one.places.front()));
-        console.fail(text);
-        return rc::invalidParameter;
+        return console.refuse(text);
     }
     for (const VssCandidate& one : choice.givenUp)
         console.say(nameOf(one) + " was last backed up at " + dateToString(one.backup.component.backupTime) +
@@ -430,12 +427,10 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
         console.say("No writer has been backed up yet: 'zarc backup writer NAME'.");
         return {};
     }
-    if (backups.empty()) {
-        console.failMissing("There is no backup of " +
-                            (line.operands.empty() ? "a writer" : line.operands.back()) +
-                            noneUntilThen(line.options, "query writerbackup"));
-        return rc::notFound;
-    }
+    if (backups.empty())
+        return console.refuseMissing("There is no backup of " +
+                                     (line.operands.empty() ? "a writer" : line.operands.back()) +
+                                     noneUntilThen(line.options, "query writerbackup"));
     console.say(formatNarrow("%-19s  %-12s  %10s  %s  %s", "Backup date", "Type", "Size", "A/I",
                              "Writer and component"));
     for (const VssStoredBackup& one : backups) {
@@ -459,19 +454,15 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 
 // All versions, or those that -deltype and the date choose.
 Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() || line.operands.size() > 2) {
-        console.fail("Which writer? 'zarc query writerbackup' lists what there is.");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty() || line.operands.size() > 2)
+        return console.refuse("Which writer? 'zarc query writerbackup' lists what there is.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const std::string which = line.options.value(u"DELTYPE");
     const bool onlyActive = StriCmp(which, "active") == 0,
                onlyInactive = StriCmp(which, "inactive") == 0 || (which.empty() && line.options.pitDate);
-    if (!which.empty() && !onlyActive && !onlyInactive && StriCmp(which, "all") != 0) {
-        console.fail("-deltype is all, active or inactive.");
-        return rc::invalidParameter;
-    }
+    if (!which.empty() && !onlyActive && !onlyInactive && StriCmp(which, "all") != 0)
+        return console.refuse("-deltype is all, active or inactive.");
     std::vector<VssStoredBackup> backups;
     if (const Rc rc =
             findBackups(console, session, line, withDriveNamed(line.operands), !onlyActive, backups);
@@ -480,25 +471,21 @@ Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line)
     std::erase_if(backups, [&](const VssStoredBackup& one) {
         return isInMachine(one) || (onlyInactive && one.isActive);
     });
-    if (backups.empty()) {
-        console.failMissing("There is no backup of " + line.operands.back() +
-                            noneUntilThen(line.options, "query writerbackup"));
-        return rc::notFound;
-    }
+    if (backups.empty())
+        return console.refuseMissing("There is no backup of " + line.operands.back() +
+                                     noneUntilThen(line.options, "query writerbackup"));
     std::string list;
     for (const VssStoredBackup& one : backups)
         list += "  " + dateToString(one.component.backupTime) + "  " + titleOf(one) + '\n';
     if (!line.options.has(u"NOPROMPT")) {
-        if (!inputIsTerminal()) {
-            console.fail("Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
-            return rc::abortedByUser;
-        }
+        if (!inputIsTerminal())
+            return console.refuse(
+                rc::abortedByUser,
+                "Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
         const std::optional<std::string> answer =
             console.ask("These backups go for good:\n" + list + "Delete them? (yes, no)");
-        if (!answer || !answer->starts_with('y')) {
-            console.fail("Nothing was deleted.");
-            return rc::abortedByUser;
-        }
+        if (!answer || !answer->starts_with('y'))
+            return console.refuse(rc::abortedByUser, "Nothing was deleted.");
     }
     const SessionLock lock(*session);
     const Rc rc = vssDeleteBackups(*session, backups);
@@ -521,16 +508,13 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
         while (target.folder.ends_with(u'\\')) target.folder.pop_back();
         operands.pop_back();
     }
-    if (line.options.has(u"RMSLIST") && (target.relocationList.empty() || !target.folder.empty())) {
-        console.fail(target.folder.empty() ? listForm : "Either a folder or -rmslist says where files go.");
-        return rc::invalidParameter;
-    }
-    if (operands.empty() || operands.size() > 2) {
-        console.fail(
+    if (line.options.has(u"RMSLIST") && (target.relocationList.empty() || !target.folder.empty()))
+        return console.refuse(target.folder.empty() ? listForm
+                                                    : "Either a folder or -rmslist says where files go.");
+    if (operands.empty() || operands.size() > 2)
+        return console.refuse(
             "Which writer? 'zarc query writerbackup' lists what there is. For example:\n"
             "zarc restore writer postgresql");
-        return rc::invalidParameter;
-    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<VssStoredBackup> backups;
@@ -548,11 +532,9 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     keepNewestReadable(session, backups);
     KeyOutput documents(console, "the databases");
     if (const Rc rc = chooseBackups(console, session, component, backups, documents); rc.failed()) return rc;
-    if (backups.empty()) {
-        console.failMissing("There is no backup of " + operands.back() +
-                            noneUntilThen(line.options, "query writerbackup"));
-        return rc::notFound;
-    }
+    if (backups.empty())
+        return console.refuseMissing("There is no backup of " + operands.back() +
+                                     noneUntilThen(line.options, "query writerbackup"));
     return bringAllBack(console, client, session, backups, target, documents);
 }
 
@@ -574,24 +556,18 @@ static Rc handIn(Console& console, QzcBackupController& controller, VssBackup& b
 }
 
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() || line.operands.size() > 2) {
-        console.fail(
+    if (line.operands.empty() || line.operands.size() > 2)
+        return console.refuse(
             "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
-        return rc::invalidParameter;
-    }
     const std::optional<VssBackupType> type = typeIn(line.options);
-    if (!type) {
-        console.fail("-backuptype is full, incremental, differential or copy.");
-        return rc::invalidParameter;
-    }
+    if (!type) return console.refuse("-backuptype is full, incremental, differential or copy.");
     const BackupDest* const destination = destinationIn(console, line.options);
     if (!destination) return rc::invalidParameter;
     endKilledRestores(console);
     const std::u16string writer = writerNamed(line.operands[0]);
-    if (writer == writerName::fileSystem && *destination != BackupDest::server) {
-        console.fail("Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
-        return rc::invalidParameter;
-    }
+    if (writer == writerName::fileSystem && *destination != BackupDest::server)
+        return console.refuse(
+            "Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     VssBackup backup(session, *type, *destination);

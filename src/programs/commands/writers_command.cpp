@@ -77,10 +77,8 @@ Rc listComponents(Console& console, std::u16string_view wanted,
     std::vector<vssQueryEntry> entries;
     Rc rc = requestor.initializeForQuery();
     if (rc.ok()) rc = requestor.queryWriters(entries);
-    if (rc.failed()) {
-        console.fail("The writers of this machine can't be asked; the error log says more.");
-        return rc;
-    }
+    if (rc.failed())
+        return console.refuse(rc, "The writers of this machine can't be asked; the error log says more.");
     std::size_t shown = 0;
     for (const vssQueryEntry& entry : entries) {
         if (!isShown(entry, wanted)) continue;
@@ -99,8 +97,7 @@ Rc listComponents(Console& console, std::u16string_view wanted,
                                   one.writerName));
     if (!troubled.empty()) return rc::systemError;
     if (shown > 0) return {};
-    console.failMissing("No writer of that name has anything here: " + toUtf8(wanted));
-    return rc::notFound;
+    return console.refuseMissing("No writer of that name has anything here: " + toUtf8(wanted));
 }
 
 Rc queryWriters(Client&, Console& console, const CommandLine& line) {
