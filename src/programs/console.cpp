@@ -245,6 +245,11 @@ std::optional<std::string> Console::ask(std::string_view question) {
     return typed;
 }
 
+bool Console::agrees(std::string_view question) {
+    const std::optional<std::string> answer = ask(std::string(question) + " (yes, no)");
+    return answer && answer->starts_with('y');
+}
+
 std::optional<std::string> Console::askName(std::string_view question) {
     if (shutdownIsWished()) return std::nullopt;
     endProgress();

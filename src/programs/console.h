@@ -64,6 +64,7 @@ public:
     // One of the words that the question names, in small letters. Nothing when nobody is there to answer.
     std::optional<std::string> ask(std::string_view question);
     std::optional<std::string> askName(std::string_view question);  // as it is typed
+    bool agrees(std::string_view question);                         // yes or no; who is not there says no
     std::optional<Secret> askSecret(std::string_view question);
     // Until it was typed the same twice.
     std::optional<Secret> askNewKey(std::string_view question);  // for what is encrypted

@@ -168,14 +168,11 @@ Rc askForEarlierKey(Client& client, const std::shared_ptr<SessionObject>& sessio
         }
     }
     if (hasKey(*session, *options)) return {};
-    const std::optional<std::string> answer = console.ask(
-        "Take another key for new backups? Who restores needs both then, each for its own. (yes, no)");
-    if (answer && answer->starts_with('y')) {
-        console.beginAnew();
-        return {};
-    }
-    return console.refuse(rc::encryptionKeyMissing,
-                          "Nothing was backed up: it needs the key of the backups that there are.");
+    if (!console.agrees("Take another key for new backups? Who restores needs both then, each for its own."))
+        return console.refuse(rc::encryptionKeyMissing,
+                              "Nothing was backed up: it needs the key of the backups that there are.");
+    console.beginAnew();
+    return {};
 }
 
 }  // namespace

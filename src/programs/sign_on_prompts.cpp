@@ -23,8 +23,7 @@ Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
 
 Rc SignOnPrompts::confirm(const std::string& what, std::string_view question, std::string_view otherwise) {
     if (!console_.isAttended()) return nobodyAnswers(what + std::string(otherwise));
-    const std::optional<std::string> answer = console_.ask(what + std::string(question) + " (yes, no)");
-    return answer && answer->starts_with('y') ? rc::success : rc::signOnCancelled;
+    return console_.agrees(what + std::string(question)) ? rc::success : rc::signOnCancelled;
 }
 
 // The option PASSWORD answers the first question; nobody has to sit there.

@@ -71,9 +71,7 @@ bool mayRemove(Console& console, const CommandLine& line) {
     const std::string which = line.operands.empty() ? "The files of the list"
                               : count == 1          ? std::string("1 file")
                                                     : formatNarrow("%s files", utFormatUInt64(count));
-    const std::optional<std::string> answer =
-        console.ask(which + " will be removed here once archived. Go on? (yes, no)");
-    if (answer && answer->starts_with('y')) return true;
+    if (console.agrees(which + " will be removed here once archived. Go on?")) return true;
     console.fail("Nothing was archived, and nothing removed.");
     return false;
 }

@@ -82,11 +82,8 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
 // Somebody else may need the one that is there.
 bool mayReplace(Console& console, const std::string& file) {
     if (!isBackupSet(changedPath(file)) || optGetCurrentOptions()->replace == Replace::all) return true;
-    if (console.isAttended()) {
-        const std::optional<std::string> answer =
-            console.ask("There is a backup set " + file + ". Replace it? (yes, no)");
-        if (answer && answer->starts_with('y')) return true;
-    }
+    if (console.isAttended() && console.agrees("There is a backup set " + file + ". Replace it?"))
+        return true;
     console.fail("There is a backup set " + file + " already, and it stays. -replace=all replaces it.");
     return false;
 }

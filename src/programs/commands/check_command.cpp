@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/words.h"
@@ -38,11 +37,6 @@
 namespace zar {
 namespace {
 
-void endWithAtLeast(std::int32_t status) {
-    if (auto* const highest = globalRC(); highest && highest->getMax() < status)
-        highest->overrideMaxRCs(status);
-}
-
 Rc repair(StorageServer& server, Console& console, const std::string& folder, bool& isAnew) {
     StoreRepair repair;
     repair.beginsAnew = [&] {  // killed from then on, it accuses nobody
@@ -64,7 +58,7 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder, bo
     const bool isEmpty = !repair.wasSound && !repair.fromCopy && repair.taken.transactions == 0;
     if (isEmpty && repair.taken.unread.empty()) {
         console.say("No backups were found there: what it had is lost.");
-        endWithAtLeast(8);
+        console.noteMissing();
     }
     if (!repair.setAside.empty()) console.say("The damaged one is now " + typedPathOf(repair.setAside) + ".");
     if (repair.taken.transactions > 0)
@@ -77,7 +71,7 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder, bo
             "Backups in them may be missing, and stay where they are. The disk may be failing: copy the "
             "whole "
             "folder to another one, and type 'zarc check -repair' for the copy.");
-        endWithAtLeast(8);
+        console.noteMissing();
     }
     return {};
 }
@@ -197,7 +191,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "before that was there or with other options, or somebody without the key has put it there.";
         for (const std::string_view way : waysToSendAgain) text += way;
         console.say(text);
-        endWithAtLeast(4);
+        console.noteLeftOut();
     }
     if (isAnew) {
         believeNewCatalogue();
@@ -208,7 +202,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "an "
             "older version than their newest, be missing, or not be yours. 'zarc incremental FOLDER' sends "
             "again what differs from your own.");
-        endWithAtLeast(4);
+        console.noteLeftOut();
     } else if (check.isEarlier) {
         nlPrintf(24575, folder, seen.confirmation(homeDirectory()));
     } else if (isOwnDoing) {
@@ -221,7 +215,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     }
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
-    endWithAtLeast(active > 0 ? 8 : 4);
+    active > 0 ? console.noteMissing() : console.noteLeftOut();
     return {};
 }
 
@@ -232,7 +226,7 @@ void checkRecoveryClients(Console& console, std::u16string_view store) {
                          (mayBeOwn ? "if no other one of yours has, " : "") +
                          "somebody may have exchanged them. Remove that folder, and run nothing in it; the "
                          "next backup makes it anew.");
-        endWithAtLeast(mayBeOwn ? 4 : 8);
+        mayBeOwn ? console.noteLeftOut() : console.noteMissing();
     }
 }
 

@@ -136,10 +136,7 @@ Rc backUpGroups(Client& client, Console& console, const CommandLine& line) {
         return rc::notFound;
     }
     MachineRun host;
-    if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::backup); rc.failed()) {
-        console.noteTold(rc);
-        return rc;
-    }
+    if (const Rc rc = openHost(console, host, MachineTask::backup); rc.failed()) return rc;
     OffloadedVolumes::endLeft(*optGetCurrentOptions());
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -155,20 +152,10 @@ Rc backUpGroups(Client& client, Console& console, const CommandLine& line) {
 
 // --- What there is ---
 
-namespace {
-
-bool isWanted(const CommandLine& line, const std::u16string& name) {
-    return line.operands.empty() || std::ranges::any_of(line.operands, [&](const std::string& typed) {
-               return StrWildMatch(name, toUtf16(typed));
-           });
-}
-
-}  // namespace
-
 Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
     bool any = false;
     for (const std::unique_ptr<MachineGroup>& group : machineGroups()) {
-        if (!isWanted(line, group->name())) continue;
+        if (!isNamedIn(line, group->name())) continue;
         std::string machines;
         for (const std::u16string& machine : group->machines())
             machines += (machines.empty() ? "" : ", ") + toUtf8(machine);
@@ -185,7 +172,7 @@ Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
     bool isFirst = true;
     for (const GroupVersion& version : versions) {
-        if (!isWanted(line, version.name) || (!version.isLast && !line.options.has(u"INACTIVE"))) continue;
+        if (!isNamedIn(line, version.name) || (!version.isLast && !line.options.has(u"INACTIVE"))) continue;
         if (std::exchange(isFirst, false))
             console.say("Backup date          Machines        Size  A/I  Group");
         console.say(formatNarrow(
@@ -292,10 +279,7 @@ private:
 
     Rc findPresent() {
         MachineRun host;
-        if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
-            console_.noteTold(rc);
-            return rc;
-        }
+        if (const Rc rc = openHost(console_, host, MachineTask::query); rc.failed()) return rc;
         VmList machines;
         if (const Rc rc = host.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
         for (const auto& machine : machines) {

@@ -2,6 +2,7 @@
 
 #include "backup/backup_controller.h"
 #include "base/messages/global_rc.h"
+#include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
@@ -81,6 +82,24 @@ std::u16string machinesNamedIn(const CommandLine& line) {
     return options->vmBackupType == VmBackupType::file ? options->domainVmFile : options->domainVmFull;
 }
 
+bool isNamedIn(const CommandLine& line, const std::u16string& machine) {
+    return line.operands.empty() || std::ranges::any_of(line.operands, [&](const std::string& typed) {
+               return StrWildMatch(machine, toUtf16(typed));
+           });
+}
+
+Rc openHost(Console& console, MachineRun& host, MachineTask task) {
+    const Rc rc = host.vmBackupInit(optCurrentSet(), task);
+    if (rc.failed()) console.noteTold(rc);
+    return rc;
+}
+
+void endAsPartly(Rc result) {
+    constexpr std::int32_t partly = 8;
+    GlobalRC* const global = globalRC();
+    if (result != rc::abortedByUser && global && global->getMax() > partly) global->overrideMaxRCs(partly);
+}
+
 Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
                      VmList& machines, RequestType type, const ChooseMachine& choose) {
     const Options options = optGetCurrentOptions();
@@ -101,11 +120,7 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
     handIn(controller, console, machines, type, choose, failure);
     controller.bacSetAllRequestsIn();
     failure.note(controller.bacWaitTillComplete(false));
-    // One that fails leaves the others alone: that is no failure of the whole.
-    constexpr std::int32_t partly = 8;
-    GlobalRC* const global = globalRC();
-    if (failure.result() != rc::abortedByUser && global && global->getMax() > partly)
-        global->overrideMaxRCs(partly);
+    endAsPartly(failure.result());
     return failure.result();
 }
 
@@ -119,10 +134,7 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
         return console.refuse(
             "Which virtual machine? For example: zarc backup vm web. 'zarc query vm' lists them.");
     MachineRun host;
-    if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::backup); rc.failed()) {
-        console.noteTold(rc);
-        return rc;
-    }
+    if (const Rc rc = openHost(console, host, MachineTask::backup); rc.failed()) return rc;
     OffloadedVolumes::endLeft(*optGetCurrentOptions());
     if (optGetCurrentOptions()->vmBackupType == VmBackupType::file)
         return backUpMachineFiles(client, console, host, wanted);

@@ -5,7 +5,6 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
-#include "base/text/strings.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -19,12 +18,6 @@
 
 namespace zar {
 namespace {
-
-bool isNamed(const CommandLine& line, const std::u16string& machine) {
-    return line.operands.empty() || std::ranges::any_of(line.operands, [&](const std::string& typed) {
-               return StrWildMatch(machine, toUtf16(typed));
-           });
-}
 
 // "web", or "web of Shop" where it was backed up together with others.
 std::string titleOf(const std::u16string& fs) {
@@ -90,7 +83,7 @@ Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
     std::size_t checked = 0;
     for (const vmQueryEntry& fileSpace : fileSpaces) {
         const std::u16string name = vmNameOf(fileSpace.hl);
-        if (name.empty() || !isNamed(line, name)) continue;
+        if (name.empty() || !isNamedIn(line, name)) continue;
         ++checked;
         failure.note(checkMachine(*api, console, line, fileSpace));
     }

@@ -11,6 +11,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/listed_machines.h"
+#include "programs/commands/machine_runs.h"
 #include "programs/shown_names.h"
 #include "status/return_code_messages.h"
 #include "vm/backup/machine_backup.h"
@@ -113,10 +114,7 @@ void showDetails(Console& console, vmEntry& machine) {
 
 // In the order of their names.
 Rc findMachines(Console& console, MachineRun& run, std::u16string_view wanted, VmList& machines) {
-    if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
-        console.noteTold(rc);
-        return rc;
-    }
+    if (const Rc rc = openHost(console, run, MachineTask::query); rc.failed()) return rc;
     const Rc rc = run.vmGetVMList({wanted.empty() ? u"all-vm" : wanted}, machines);
     std::ranges::sort(machines, [](const auto& a, const auto& b) {
         return StrColl(a->vi.vmName.view(), b->vi.vmName.view()) < 0;

@@ -67,12 +67,11 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
 bool mayRemove(Console& console, const std::string& machine, VmRestoreType type) {
     if (optGetCurrentOptions()->replace == Replace::all) return true;
     const bool isMoving = type == VmRestoreType::vmFullCleanup;
-    const std::optional<std::string> answer =
-        console.ask(machine +
-                    (isMoving ? " was to stay, and has not got all of its disks yet."
-                              : " runs from its backup only to be looked at.") +
-                    " Delete it, with all that it has written? (yes, no)");
-    if (answer && answer->starts_with('y')) return true;
+    if (console.agrees(machine +
+                       (isMoving ? " was to stay, and has not got all of its disks yet."
+                                 : " runs from its backup only to be looked at.") +
+                       " Delete it, with all that it has written?"))
+        return true;
     console.fail("Nothing was deleted. " +
                  (isMoving ? command(machine, "vmcleanup") + " goes on with its move; " : std::string()) +
                  "-replace=all deletes it without asking.");

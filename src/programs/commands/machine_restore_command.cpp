@@ -35,10 +35,7 @@ Rc findPresent(Console& console, const std::u16string& name, Present& present) {
         return {};
     }
     MachineRun run;
-    if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
-        console.noteTold(rc);
-        return rc;
-    }
+    if (const Rc rc = openHost(console, run, MachineTask::query); rc.failed()) return rc;
     VmList machines;
     if (const Rc rc = run.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
     for (const auto& machine : machines)
@@ -64,11 +61,8 @@ Rc askToReplace(Console& console, const std::u16string& name, bool& stays) {
             rc::vmNameInUse,
             "The virtual machine '" + shown + "' runs. End it first, or restore beside it: -vmname=NAME");
     if (replace == Replace::all) return {};
-    const std::optional<std::string> answer =
-        replace == Replace::yes
-            ? "yes"
-            : console.ask("There is a virtual machine '" + shown + "'. Replace it and its disks? (yes, no)");
-    if (!answer || !answer->starts_with('y'))
+    if (replace != Replace::yes &&
+        !console.agrees("There is a virtual machine '" + shown + "'. Replace it and its disks?"))
         return console.refuse(
             rc::vmNameInUse,
             "Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");

@@ -21,6 +21,15 @@ namespace zar {
 // DOMAIN.VMFILE.
 std::u16string machinesNamedIn(const CommandLine& line);
 
+// Whether a machine is among them; without words all are.
+bool isNamedIn(const CommandLine& line, const std::u16string& machine);
+
+// A failure has been told.
+Rc openHost(Console& console, MachineRun& host, MachineTask task);
+
+// One machine that fails leaves the others alone: that is no failure of the whole.
+void endAsPartly(Rc result);
+
 // With VMBACKUPTYPE FILE: the files of their volumes, not the machines.
 Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const std::u16string& wanted);
 

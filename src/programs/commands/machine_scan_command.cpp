@@ -3,7 +3,6 @@
 
 #include "backup/backup_controller.h"
 #include "base/codes.h"
-#include "base/messages/global_rc.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
@@ -86,10 +85,7 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
         return console.refuse(
             "Which virtual machine? For example: zarc scan vm web. 'zarc query vm' lists them.");
     MachineRun host;
-    if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
-        console.noteTold(rc);
-        return rc;
-    }
+    if (const Rc rc = openHost(console, host, MachineTask::query); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     VmList machines;
@@ -109,10 +105,7 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
             outcome.rc.failed() ? console.fail(one.machine + ": " + toUtf8(text))
                                 : console.say(one.machine + ": " + toUtf8(text));
     }
-    // One that can't be looked into leaves the others alone: that is no failure of the whole.
-    constexpr std::int32_t partly = 8;
-    GlobalRC* const global = globalRC();
-    if (rc != rc::abortedByUser && global && global->getMax() > partly) global->overrideMaxRCs(partly);
+    endAsPartly(rc);
     return rc;
 }
 

@@ -1,6 +1,5 @@
 // Interrupted restores: what can go on, going on, and giving up.
 #include <charconv>
-#include <optional>
 #include <set>
 
 #include "base/codes.h"
@@ -151,10 +150,7 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
 bool isConfirmed(Console& console, const restartEntry& entry) {
     const std::string what = "The server names a restore of " + shownPlaces(entry) +
                              ", and nothing here tells that this computer has begun it.";
-    if (console.isAttended()) {
-        const std::optional<std::string> answer = console.ask(what + " Did you begin it here? (yes, no)");
-        if (answer && answer->starts_with('y')) return true;
-    }
+    if (console.isAttended() && console.agrees(what + " Did you begin it here?")) return true;
     std::string again = "zarc restore " + forShell(shownSource(entry));
     if (!entry.destination.empty()) again += ' ' + forShell(typedPathOf(entry.destination));
     if (entry.restoreIfNewer) again += " -ifnewer";

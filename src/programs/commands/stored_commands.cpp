@@ -48,9 +48,7 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
         names += (names.empty() ? "" : " and") + std::string(" what the list ") +
                  line.options.value(u"FILELIST") + " names";
     if (names.empty()) names = " \"" + line.options.value(named) + "\"";
-    const std::optional<std::string> answer =
-        console.ask("Delete " + std::string(what) + names + std::string(how) + "? (yes, no)");
-    if (answer && answer->starts_with('y')) return true;
+    if (console.agrees("Delete " + std::string(what) + names + std::string(how) + "?")) return true;
     console.fail("Nothing was deleted.");
     return false;
 }

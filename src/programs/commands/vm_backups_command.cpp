@@ -5,11 +5,11 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
-#include "base/text/strings.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/machine_runs.h"
 #include "programs/console.h"
 #include "session/session_functions.h"
 #include "vm/mount/mount_list.h"
@@ -31,9 +31,9 @@ std::u16string sizeOf(const VmObjInfo& info) {
     return utFormatByteCount(kilobytes * 1024);
 }
 
-class MachineBackups {
+class ListedBackups {
 public:
-    MachineBackups(vmAPISendData& api, Console& console, const CommandLine& line)
+    ListedBackups(vmAPISendData& api, Console& console, const CommandLine& line)
         : api_(api), console_(console), line_(line), all_(line.options.has(u"INACTIVE")) {
         (void)exposed_.ReadData();  // a damaged list is no reason to tell nothing
     }
@@ -46,7 +46,7 @@ public:
             return rc;
         std::ranges::sort(fileSpaces, {}, &vmQueryEntry::hl);
         for (const vmQueryEntry& fileSpace : fileSpaces)
-            if (isWanted(vmNameOf(fileSpace.hl)))
+            if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && isNamedIn(line_, name))
                 if (const Rc rc = showBackupsIn(fileSpace.hl); rc.failed()) return rc;
         if (!any_ && line_.operands.empty()) console_.say("No virtual machine has been backed up yet.");
         if (any_ || line_.operands.empty()) return {};
@@ -54,13 +54,6 @@ public:
     }
 
 private:
-    bool isWanted(const std::u16string& name) const {
-        return !name.empty() &&
-               (line_.operands.empty() || std::ranges::any_of(line_.operands, [&](const auto& typed) {
-                    return StrWildMatch(name, toUtf16(typed));
-                }));
-    }
-
     Rc showBackupsIn(const std::u16string& fs) {
         std::vector<vmQueryEntry> backups;
         const std::u16string name = vmNameOf(fs);
@@ -115,7 +108,7 @@ Rc queryVmBackup(Client& client, Console& console, const CommandLine& line) {
     std::unique_ptr<vmAPISendData> api;
     const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
     if (const Rc rc = vmVddkQueryVMInit(session, api, false, {.fromNode = node}); rc.failed()) return rc;
-    const Rc rc = MachineBackups(*api, console, line).show();
+    const Rc rc = ListedBackups(*api, console, line).show();
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     return rc.failed() ? rc : ended;
 }

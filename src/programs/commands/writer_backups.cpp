@@ -167,11 +167,9 @@ bool mayReplace(Console& console, const std::vector<std::u16string>& places, con
     const Replace replace = optGetCurrentOptions()->replace;
     if (isThere == places.end() || (replace != Replace::prompt && replace != Replace::no)) return true;
     const std::string name = typedPathOf(*isThere);
-    if (replace == Replace::prompt && inputIsTerminal()) {
-        const std::optional<std::string> answer =
-            console.ask(name + " exists. Replace all of it by what it was at " + then + "? (yes, no)");
-        if (answer && answer->starts_with('y')) return true;
-    }
+    if (replace == Replace::prompt && inputIsTerminal() &&
+        console.agrees(name + " exists. Replace all of it by what it was at " + then + "?"))
+        return true;
     console.fail(name + " exists and stays as it is. With -replace=all it is replaced.");
     return false;
 }
@@ -482,9 +480,7 @@ Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line)
             return console.refuse(
                 rc::abortedByUser,
                 "Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
-        const std::optional<std::string> answer =
-            console.ask("These backups go for good:\n" + list + "Delete them? (yes, no)");
-        if (!answer || !answer->starts_with('y'))
+        if (!console.agrees("These backups go for good:\n" + list + "Delete them?"))
             return console.refuse(rc::abortedByUser, "Nothing was deleted.");
     }
     const SessionLock lock(*session);
