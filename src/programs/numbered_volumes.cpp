@@ -11,6 +11,7 @@
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/stored_objects.h"
 #include "restore/choosing/selection.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
@@ -36,34 +37,17 @@ std::vector<std::u16string> namesOfNow(const vmFileLevelRestoreDataSet& seen) {
     return names;
 }
 
-template <class Use>
-Rc eachStored(SessionObject& session, const fileSpec_t& folder, ObjState state, Use use) {
-    const Selection selection({.named = folder});
-    for (const Selection::Question& asked : selection.questions()) {
-        fileSpec_t spec = folder;
-        spec.hl = asked.hl;
-        spec.ll = asked.ll;
-        if (const Rc rc = cuBackQryEnh(session, {.spec = spec, .objState = state}); rc.failed()) return rc;
-        BackupAnswers answers(session);
-        BackupObject object;
-        Rc rc;
-        while ((rc = cuGetBackQryResp(answers, object)).ok())
-            if (selection.means(object.hl, object.ll)) use(object);
-        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
-    }
-    return {};
-}
-
 // The folder itself goes last: whoever is killed before goes on with the next backup.
 Rc renameFolder(SessionObject& session, const fileSpec_t& folder, const std::u16string& name) {
     constexpr std::size_t most = 500;
     std::set<std::tuple<bool, std::u16string, std::u16string, ObjType>> objects;
-    const Rc rc = eachStored(session, folder, ObjState::any, [&](const BackupObject& object) {
+    const auto take = [&](const BackupObject& object) {
         const bool isItself = object.hl == folder.hl && object.ll == folder.ll;
         objects.emplace(isItself, object.hl, object.ll,
                         objectType::isDirectory(object.attrib.type) ? ObjType::directory : ObjType::file);
-    });
-    if (rc.failed()) return rc;
+    };
+    const Selection all({.named = folder});
+    if (const Rc rc = forEachMeant(session, folder, all, {}, ObjState::any, take); rc.failed()) return rc;
     for (auto next = objects.begin(); next != objects.end();) {
         Transaction transaction(session);
         if (const Rc begun = transaction.begin(); begun.failed()) return begun;

@@ -82,7 +82,25 @@ fileSpec_t insideOf(const fileSpec_t& folder) {
     return inside;
 }
 
-// Each answer that is meant, one that fits two questions twice.
+// Some of the names that a pattern fits, but for one.
+std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std::u16string_view except,
+                          const StoredQuestion& question) {
+    constexpr std::size_t enough = 3;
+    std::set<std::string> names;
+    const Selection selection({.named = pattern, .contents = Selection::Contents::none});
+    (void)forEachMeant(session, pattern, selection, question, ObjState::any, [&](const BackupObject& object) {
+        if (object.ll != except && names.size() <= enough)
+            names.insert(shownPath({pattern.fs.str(), object.hl, object.ll}));
+    });
+    std::string text;
+    const bool areMore = names.size() > enough;
+    for (const std::string& name : names | std::views::take(enough))
+        text += (text.empty() ? "" : ", ") + name;
+    return areMore ? text + " and others" : text;
+}
+
+}  // namespace
+
 Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection& selection,
                 const StoredQuestion& question, ObjState state,
                 const std::function<void(const BackupObject&)>& take) {
@@ -106,25 +124,6 @@ Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection&
     }
     return {};
 }
-
-// Some of the names that a pattern fits, but for one.
-std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std::u16string_view except,
-                          const StoredQuestion& question) {
-    constexpr std::size_t enough = 3;
-    std::set<std::string> names;
-    const Selection selection({.named = pattern, .contents = Selection::Contents::none});
-    (void)forEachMeant(session, pattern, selection, question, ObjState::any, [&](const BackupObject& object) {
-        if (object.ll != except && names.size() <= enough)
-            names.insert(shownPath({pattern.fs.str(), object.hl, object.ll}));
-    });
-    std::string text;
-    const bool areMore = names.size() > enough;
-    for (const std::string& name : names | std::views::take(enough))
-        text += (text.empty() ? "" : ", ") + name;
-    return areMore ? text + " and others" : text;
-}
-
-}  // namespace
 
 Rc findNamed(SessionObject& session, const fileSpec_t& named, const StoredQuestion& question,
              NamedObjects& found) {

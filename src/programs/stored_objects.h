@@ -40,6 +40,11 @@ bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string pa
 
 bool isPattern(const fileSpec_t& named);
 
+// Each answer that is meant, one that fits two questions twice.
+Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection& selection,
+                const StoredQuestion& question, ObjState state,
+                const std::function<void(const BackupObject&)>& take);
+
 // What is meant, by names: a folder is "\\d", "\\*", and below it all. Of the files in a folder the last name
 // stays a pattern.
 struct NamedObjects {
