@@ -65,40 +65,37 @@ std::string describeDevice(const std::string& path) {
                               : " with other data");
 }
 
-// What a person may say for this one or for all that come.
-struct Answers {
-    Rc yes, all, no, none;
+// A person answers with one of the words, or with its first letter.
+struct Choice {
+    std::string_view word;
+    Rc means;
 };
 
-Rc askForAll(Console& console, const std::string& question, const Answers& answers) {
+Rc askFor(Console& console, std::string question, std::initializer_list<Choice> choices) {
+    const char* before = " (";
+    for (const Choice& choice : choices) question.append(std::exchange(before, ", ")).append(choice.word);
+    question += ')';
     while (true) {
-        const std::optional<std::string> answer = console.ask(question + " (yes, no, all, none, quit)");
-        if (!answer) return rc::abortedByUser;
-        switch (answer->empty() ? 0 : (*answer)[0]) {
-            case 'y':
-                return answers.yes;
-            case 'a':
-                return answers.all;
-            case 'q':
-                return rc::abortedByUser;
-            case 'n':
-                return *answer == "none" ? answers.none : answers.no;
-            default:
-                break;
-        }
+        const std::optional<std::string> typed = console.ask(question);
+        if (!typed) return rc::abortedByUser;
+        for (const Choice& choice : choices)
+            if (*typed == choice.word) return choice.means;
+        for (const Choice& choice : choices)
+            if (typed->starts_with(choice.word.front())) return choice.means;
     }
 }
 
 Rc answerWait(Console& console, const QzcTaskletMsgWait& question) {
     if (!console.isAttended()) return answer::askForVolume;  // which waits
     const std::string volume = toUtf8(question.volumes[1]);
-    return askForAll(console,
-                     formatNarrow("%s needs a volume%s that the server has to mount first. Wait for it?",
-                                  shownPath(question.names), volume.empty() ? volume : " (" + volume + ")"),
-                     {.yes = answer::askForVolume,
-                      .all = answer::waitForVolume,
-                      .no = answer::skipObject,
-                      .none = answer::skipAll});
+    return askFor(console,
+                  formatNarrow("%s needs a volume%s that the server has to mount first. Wait for it?",
+                               shownPath(question.names), volume.empty() ? volume : " (" + volume + ")"),
+                  {{"yes", answer::askForVolume},
+                   {"no", answer::skipObject},
+                   {"all", answer::waitForVolume},
+                   {"none", answer::skipAll},
+                   {"quit", rc::abortedByUser}});
 }
 
 }  // namespace
@@ -307,7 +304,7 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     }
     const std::string here =
         formatNarrow("%s, %s", dateToString(question.localDate), shownSize(question.localSize));
-    return askForAll(
+    return askFor(
         console_,
         formatNarrow(!device.empty() ? "All that is on %s will be lost: %s. The image is of %s, %s. Go on?"
                      : looksSame
@@ -316,7 +313,11 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
                          : "%s exists: here %s; in the backup %s, %s. Replace it?",
                      name, device.empty() ? here : device, dateToString(question.serverDate),
                      shownSize(question.serverSize)),
-        {.yes = answer::replace, .all = answer::yesToAll, .no = answer::skipThis, .none = answer::noToAll});
+        {{"yes", answer::replace},
+         {"no", answer::skipThis},
+         {"all", answer::yesToAll},
+         {"none", answer::noToAll},
+         {"quit", rc::abortedByUser}});
 }
 
 Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
@@ -328,23 +329,11 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
         if (told_.insert(name).second) tellReason(rc::accessDenied, name);
         return answer::skip;
     }
-    while (true) {
-        const std::optional<std::string> answer =
-            console_.ask(name + " can't be written: access was denied. (skip, retry, none, quit)");
-        if (!answer) return rc::abortedByUser;
-        switch (answer->empty() ? 0 : (*answer)[0]) {
-            case 's':
-                return answer::skip;
-            case 'r':
-                return answer::retry;
-            case 'n':
-                return answer::noToAll;
-            case 'q':
-                return rc::abortedByUser;
-            default:
-                break;
-        }
-    }
+    return askFor(console_, name + " can't be written: access was denied.",
+                  {{"skip", answer::skip},
+                   {"retry", answer::retry},
+                   {"none", answer::noToAll},
+                   {"quit", rc::abortedByUser}});
 }
 
 // Yes or no to a text. Nobody there means no.
@@ -355,12 +344,7 @@ Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
         console_.say(text);
         return answer::skip;
     }
-    while (true) {
-        const std::optional<std::string> answer = console_.ask(text + " (yes, no)");
-        if (!answer) return rc::abortedByUser;
-        if (answer->starts_with('y')) return {};
-        if (answer->starts_with('n')) return answer::skip;
-    }
+    return askFor(console_, text, {{"yes", rc::success}, {"no", answer::skip}});
 }
 
 Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
