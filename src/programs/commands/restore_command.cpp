@@ -838,19 +838,21 @@ private:
     bool tellFirstBackups() {
         bool told = false;
         for (const std::u16string& path : paths_) {
-            Source source;
-            if (find(*session_, *server_, withoutEnd(path), question_, source).failed()) continue;
-            const std::string first = firstBackupText(*session_, source.itself, question_);
+            const std::string first = firstBackupText(*session_, sourceAt(path).itself, question_);
             if (!first.empty()) console_.say(first);
             told |= !first.empty();
         }
         return told;
     }
 
-    bool isFileTypedAsFolder(const std::u16string& path) {
+    // What a path leads to, with or without a slash at its end.
+    Source sourceAt(const std::u16string& path) {
         Source source;
-        return path.ends_with(u'\\') && find(*session_, *server_, withoutEnd(path), question_, source).ok() &&
-               source.stored == Stored::file;
+        return find(*session_, *server_, withoutEnd(path), question_, source).ok() ? source : Source();
+    }
+
+    bool isFileTypedAsFolder(const std::u16string& path) {
+        return path.ends_with(u'\\') && sourceAt(path).stored == Stored::file;
     }
 
     // Who wants a folder back that a later backup has seen empty would take nothing for all.
@@ -858,17 +860,12 @@ private:
         if (!isOfNow() || paths_.size() != 1) return {};
         std::u16string folder = paths_.front();
         if (folder.ends_with(u"\\*")) folder.pop_back();
-        Source source;
-        if (find(*session_, *server_, folder = withoutEnd(folder), question_, source).failed() ||
-            source.stored != Stored::folder || !wasEmptied(*session_, source.itself, question_))
-            return {};
-        if (tellOfDatabases(Came::rest))
-            return console_.refuseMissing(typedPathOf(folder) +
-                                          " held nothing else when it was last backed up. -latest brings "
-                                          "back what was deleted there.");
+        folder = withoutEnd(folder);
+        const Source source = sourceAt(folder);
+        if (source.stored != Stored::folder || !wasEmptied(*session_, source.itself, question_)) return {};
         return console_.refuseMissing(
-            typedPathOf(folder) +
-            " was empty when it was last backed up. -latest brings back what was deleted there.");
+            typedPathOf(folder) + (tellOfDatabases(Came::rest) ? " held nothing else" : " was empty") +
+            " when it was last backed up. -latest brings back what was deleted there.");
     }
 
     bool isOfNow() const {
@@ -883,10 +880,8 @@ private:
         if (!isOfNow() || wantedDetail() == Detail::quiet || restored > mostCounted) return;
         std::size_t deleted = 0;
         for (const std::u16string& path : paths_) {
-            Source source;
-            if (find(*session_, *server_, withoutEnd(path), question_, source).ok() &&
-                source.stored == Stored::folder)
-                deleted += countDeleted(*session_, source.itself, question_);
+            const Source source = sourceAt(path);
+            if (source.stored == Stored::folder) deleted += countDeleted(*session_, source.itself, question_);
         }
         if (deleted > 0)
             console_.say(
@@ -896,11 +891,10 @@ private:
     }
 
     bool wasDeleted() {
-        Source source;
-        return paths_.size() == 1 && isOfNow() &&
-               find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
-               source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos &&
-               source.stored != Stored::nothing;
+        if (paths_.size() != 1 || !isOfNow()) return false;
+        const Source source = sourceAt(paths_.front());
+        return source.stored != Stored::nothing &&
+               source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos;
     }
 
     Rc addRequests(QzcRestoreController& controller) {
