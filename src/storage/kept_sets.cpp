@@ -25,8 +25,6 @@
 namespace zar {
 namespace {
 
-constexpr Seconds day = 24 * 60 * 60;
-
 // Some bytes of a file at a time, whole verbs of them.
 class StoredSet {
 public:

@@ -18,15 +18,15 @@
 #include "storage/containers/stored_places.h"
 #include "storage/kept_sets.h"
 #include "storage/settings/sound_time.h"
+#include "storage/settings/storage_settings.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t stepVersions = 1000;
 
-constexpr Seconds hour = 60 * 60, day = 24 * hour;
+constexpr Seconds hour = 60 * 60;
 constexpr Seconds longestTime = std::numeric_limits<Seconds>::max();
-constexpr std::uint16_t noLimit = 0xFFFF;
 
 struct Period {
     Seconds from = 0, until = 0;
@@ -207,24 +207,20 @@ Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
     while (!threadStopRequested()) {
         std::size_t removed = 0;
         const Rc rc = changeObjects(*catalogue, policy, nullptr, [&](ObjectChanges& changes) -> Rc {
+            // Asked inside the transaction: somebody may want to hold them.
             std::vector<std::uint64_t> ids;
-            {
-                // Asked inside the transaction: somebody may want to hold them.
-                const SoundTime& time = changes.time();
-                const Seconds ahead = std::ranges::max_element(time.clocks(), {}, &ClockPeriod::ahead)->ahead;
-                SqlRows rows = catalogue->sql().query(
-                    "SELECT version FROM archives WHERE lastDay <= ?1 + ?2 AND lastDay <= ?1 + "
-                    "ifnull((SELECT "
-                    "ahead FROM clocks WHERE number <= max(version, dated) ORDER BY number DESC LIMIT 1), 0) "
-                    "AND daysAfterEvent IS NULL AND held = 0 LIMIT ?3",
-                    time.now(), ahead, stepVersions);
-                while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
-                if (rows.result().failed()) return rows.result();
-            }
-            for (const std::uint64_t id : ids)
-                if (const Rc gone = changes.removeArchived(id); gone.failed()) return gone;
+            const SoundTime& time = changes.time();
+            const Seconds ahead = std::ranges::max_element(time.clocks(), {}, &ClockPeriod::ahead)->ahead;
+            Rc gone = catalogue->sql().list(
+                ids,
+                "SELECT version FROM archives WHERE lastDay <= ?1 + ?2 AND lastDay <= ?1 + ifnull((SELECT "
+                "ahead FROM clocks WHERE number <= max(version, dated) ORDER BY number DESC LIMIT 1), 0) "
+                "AND daysAfterEvent IS NULL AND held = 0 LIMIT ?3",
+                time.now(), ahead, stepVersions);
+            for (auto id = ids.begin(); gone.ok() && id != ids.end(); ++id)
+                gone = changes.removeArchived(*id);
             removed = ids.size();
-            return {};
+            return gone;
         });
         if (rc.failed() || removed == 0) return rc;
     }

@@ -98,23 +98,28 @@ Rc hasAtMost(SqlDatabase& sql, CompareStates versions, bool& has) {
     return rc;
 }
 
-std::uint64_t stateOf(const RowSum& sum, const std::optional<RowSum>& deltas) {
-    std::string text;
-    const auto add = [&](ByteView bytes) { text.append(bytes.begin(), bytes.end()); };
-    add(sum.bytes());
-    if (deltas) add(deltas->bytes());
-    return std::max<std::uint64_t>(shortDigestOf(text), 1);
-}
-
-// Deltas that have expired since are no change. A state without any is of a time when there were none, or of
-// a program that did not count them: one with them never looks like it.
-Rc isStateOf(SqlDatabase& sql, const ServedFileSpace& fileSpace, bool reads, std::uint64_t state, bool& is) {
+struct FoundState {
     RowSum sum;
     std::optional<RowSum> deltas;
-    Rc rc = findSum(sql, fileSpace, reads, sum);
-    if (rc.ok()) rc = readDeltas(sql, fileSpace, deltas);
-    is = state == stateOf(sum, {}) || state == stateOf(sum, deltas.value_or(RowSum()));
-    return rc;
+
+    std::uint64_t number() const {
+        std::string text;
+        const auto add = [&](ByteView bytes) { text.append(bytes.begin(), bytes.end()); };
+        add(sum.bytes());
+        if (deltas) add(deltas->bytes());
+        return std::max<std::uint64_t>(shortDigestOf(text), 1);
+    }
+    // Deltas that have expired since are no change. A state without any is of a time when there were none, or
+    // of a program that did not count them: one with them never looks like it.
+    bool is(std::uint64_t state) const {
+        return state == FoundState{sum, {}}.number() ||
+               state == FoundState{sum, deltas.value_or(RowSum())}.number();
+    }
+};
+
+Rc findState(SqlDatabase& sql, const ServedFileSpace& fileSpace, bool reads, FoundState& state) {
+    const Rc rc = findSum(sql, fileSpace, reads, state.sum);
+    return rc.ok() ? readDeltas(sql, fileSpace, state.deltas) : rc;
 }
 
 }  // namespace
@@ -134,10 +139,9 @@ Rc findNotes(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, Compar
         std::optional<SealedNote> note = openNote(one.info, one.place(), amongKeys(keys));
         bool isChanged = false;
         if (compare != CompareStates::no && note && note->state != 0) {
-            bool isAsNoted = false;
-            if (const Rc rc = isStateOf(catalogue.sql(), one, reads, note->state, isAsNoted); rc.failed())
-                return rc;
-            isChanged = !isAsNoted;
+            FoundState state;
+            if (rc = findState(catalogue.sql(), one, reads, state); rc.failed()) return rc;
+            isChanged = !state.is(note->state);
         }
         const bool isClosed = !note && hasState(one.info);
         const std::uint32_t unknownKey = isChanged ? keyless
@@ -168,17 +172,15 @@ Rc putStates(ObjectCatalogue& catalogue, const std::vector<Secret>& keys, NewSta
     if (rc.ok() && how == NewStates::asTheyAre) rc = sql.run("DELETE FROM facts WHERE name = 'keyless'");
     for (ServedFileSpace& one : noted) {
         const std::vector<std::uint8_t> before = one.info;
-        RowSum sum;
-        std::optional<RowSum> deltas;
+        std::uint64_t number = 0;
         if (rc.ok() && how == NewStates::believed)
             rc = sql.run("DELETE FROM sums WHERE fileSpace = ?", one.id);
-        if (rc.ok() && how == NewStates::asTheyAre) rc = findSum(sql, one, false, sum);
-        if (rc.ok() && how == NewStates::asTheyAre)
-            rc = sql.run("INSERT OR IGNORE INTO sums VALUES(?, ?)", one.id, sum.bytes());
-        if (rc.ok() && how == NewStates::asTheyAre) rc = readDeltas(sql, one, deltas);
-        if (rc.ok())
-            rc = sealState(how == NewStates::asTheyAre ? stateOf(sum, deltas) : 0, one.place(), find,
-                           one.info);
+        if (FoundState state; rc.ok() && how == NewStates::asTheyAre) {
+            rc = findState(sql, one, false, state);
+            if (rc.ok()) rc = sql.run("INSERT OR IGNORE INTO sums VALUES(?, ?)", one.id, state.sum.bytes());
+            number = state.number();
+        }
+        if (rc.ok()) rc = sealState(number, one.place(), find, one.info);
         if (rc.ok())
             rc = sql.run("UPDATE fileSpaces SET info = ? WHERE id = ? AND info = ?", ByteView(one.info),
                          one.id, ByteView(before));

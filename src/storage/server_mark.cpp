@@ -15,6 +15,7 @@
 #include "reduction/cipher.h"
 #include "session/transport/comm_object.h"
 #include "settings/current_options.h"
+#include "storage/catalogue/catalogue.h"
 #include "wire/all_verbs.h"
 
 namespace zar {
@@ -26,10 +27,6 @@ using std::chrono::steady_clock;
 constexpr std::size_t mostMarks = 100;  // strangers may ask for them
 constexpr std::size_t markLetters = 32;
 constexpr auto goodFor = 60s;
-
-std::uint64_t ticks(const FILETIME& time) {
-    return std::uint64_t{time.dwHighDateTime} << 32 | time.dwLowDateTime;
-}
 
 Rc askForMark(std::u16string_view host, std::uint16_t port, bool ssl, std::u16string& mark) {
     CommInfo info;
@@ -52,17 +49,13 @@ Rc askForMark(std::u16string_view host, std::uint16_t port, bool ssl, std::u16st
 
 // Those that no agent has taken away in time go.
 std::size_t ServerMarks::clear() const {
-    constexpr std::uint64_t ticksInSecond = 10'000'000;
-    FILETIME now;
-    GetSystemTimeAsFileTime(&now);
     std::vector<std::u16string> old;
     std::size_t left = 0;
     DirectoryReader reader;
     DirectoryEntry entry;
     if (reader.open(folder_) != 0) return 0;
     while (reader.next(entry)) {
-        const std::uint64_t until = ticks(entry.lastWriteTime) + goodFor.count() * ticksInSecond;
-        if (until < ticks(now))
+        if (unixSeconds(steps(entry.lastWriteTime)) + goodFor.count() < secondsNow())
             old.push_back(entry.name);
         else
             ++left;

@@ -25,49 +25,15 @@
 namespace zar {
 namespace {
 
-void readNode(const SqlRows& row, StoredNode& node) {
-    node.id = row.number(0);
-    node.name = row.text(1);
-    node.keys = copied(row.bytes(2));
-    node.contact = row.text(3);
-    node.platform = row.text(4);
-    node.registered = row.number(5);
-    node.lastAccess = row.number(6);
-    node.keysSet = row.number(7);
-    node.locked = row.number(8) != 0;
-    node.administrator = row.number(9) != 0;
+Rc readNode(SqlRows row, StoredNode& node) {
+    if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
+    row.read(node.id, node.name, node.keys, node.contact, node.platform, node.registered, node.lastAccess,
+             node.keysSet, node.locked, node.administrator);
+    return {};
 }
 
 void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
-    int column = 0;
-    const auto number = [&](auto& value) {
-        value = static_cast<std::decay_t<decltype(value)>>(row.number(column++));
-    };
-    const auto bytes = [&](std::vector<std::uint8_t>& value) { value = copied(row.bytes(column++)); };
-    number(fs.id);
-    number(fs.node);
-    bytes(fs.name);
-    bytes(fs.type);
-    bytes(fs.info);
-    number(fs.delimiter);
-    number(fs.codePage);
-    number(fs.occupancy);
-    number(fs.capacity);
-    number(fs.backStart);
-    number(fs.backComplete);
-    number(fs.imageDate);
-    number(fs.deletion);
-    number(fs.lastBackup);
-    number(fs.lastArchive);
-    number(fs.lastMigration);
-    number(fs.maxPathLength);
-    number(fs.objectCount);
-    bytes(fs.entityName);
-    bytes(fs.entityType);
-    bytes(fs.parentName);
-    bytes(fs.macAddress);
-    number(fs.entityInfo);
-    number(fs.protectSize);
+    fs.columns([&](auto&... values) { row.read(values...); });
     std::vector<std::uint8_t>* const texts[] = {&fs.name,       &fs.type,       &fs.info,      &fs.entityName,
                                                 &fs.entityType, &fs.parentName, &fs.macAddress};
     std::size_t all = 0;
@@ -155,17 +121,11 @@ Rc ObjectCatalogue::upgrade() {
 // --- Nodes ---
 
 Rc ObjectCatalogue::findNode(std::string_view name, StoredNode& node) {
-    SqlRows rows = sql_.query("SELECT * FROM nodes WHERE name = ?", name);
-    if (!rows.next()) return rows.result().failed() ? rows.result() : rc::notFound;
-    readNode(rows, node);
-    return {};
+    return readNode(sql_.query("SELECT * FROM nodes WHERE name = ?", name), node);
 }
 
 Rc ObjectCatalogue::findNode(std::int64_t id, StoredNode& node) {
-    SqlRows rows = sql_.query("SELECT * FROM nodes WHERE id = ?", id);
-    if (!rows.next()) return rows.result().failed() ? rows.result() : rc::notFound;
-    readNode(rows, node);
-    return {};
+    return readNode(sql_.query("SELECT * FROM nodes WHERE id = ?", id), node);
 }
 
 Rc ObjectCatalogue::saveNode(StoredNode& node) {
@@ -232,10 +192,9 @@ Rc ObjectCatalogue::saveFileSpace(StoredFileSpace& fs) {
         sql_.value(rc, "SELECT id FROM fileSpaces WHERE node = ? AND name = ?", fs.node, ByteView(fs.name));
     if (rc.failed()) return rc;
     if (other && *other != fs.id) return rc::alreadyExists;
-    const std::optional<std::uint32_t> id = fs.id ? std::optional(fs.id) : std::nullopt;
-    rc = sql_.run(
-        "INSERT INTO fileSpaces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, "
-        "?) "
+    constexpr const char* save =
+        "INSERT INTO fileSpaces VALUES(nullif(?, 0), ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, "
+        "?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
         "ON CONFLICT(id) DO UPDATE SET name = excluded.name, type = excluded.type, info = excluded.info, "
         "delimiter = excluded.delimiter, codePage = excluded.codePage, occupancy = excluded.occupancy, "
         "capacity = excluded.capacity, backStart = excluded.backStart, backComplete = excluded.backComplete, "
@@ -245,12 +204,8 @@ Rc ObjectCatalogue::saveFileSpace(StoredFileSpace& fs) {
         "entityName = excluded.entityName, entityType = excluded.entityType, parentName = "
         "excluded.parentName, "
         "macAddress = excluded.macAddress, entityInfo = excluded.entityInfo, protectSize = "
-        "excluded.protectSize",
-        id, fs.node, ByteView(fs.name), ByteView(fs.type), ByteView(fs.info), fs.delimiter, fs.codePage,
-        fs.occupancy, fs.capacity, fs.backStart, fs.backComplete, fs.imageDate, fs.deletion, fs.lastBackup,
-        fs.lastArchive, fs.lastMigration, fs.maxPathLength, fs.objectCount, ByteView(fs.entityName),
-        ByteView(fs.entityType), ByteView(fs.parentName), ByteView(fs.macAddress), fs.entityInfo,
-        fs.protectSize);
+        "excluded.protectSize";
+    fs.columns([&](const auto&... values) { rc = sql_.run(save, values...); });
     if (rc.ok() && fs.id == 0) fs.id = static_cast<std::uint32_t>(sql_.lastRow());
     return rc;
 }
@@ -375,12 +330,6 @@ Rc ObjectCatalogue::ownName(std::u16string& name) {
 
 // --- Versions ---
 
-std::u16string textOf(ByteView name) {
-    std::u16string text;
-    (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
-    return text;
-}
-
 std::uint64_t restoredSize(const StoredVersion& version) {
     ObjectInfo info;
     constexpr std::uint16_t packed = StoredVersion::hasPieces | StoredVersion::isPacked;
@@ -400,27 +349,20 @@ StoredName storedName(ByteView name) {
 
 StoredVersion readVersion(const SqlRows& row) {
     StoredVersion version;
-    version.id = row.number<std::uint64_t>(0);
-    version.name = {row.number<std::uint32_t>(1), row.number<ObjType>(2), row.bytes(3), row.bytes(4)};
-    version.mgmtClass = row.number<std::uint32_t>(5);
-    version.copyGroup = row.number<std::uint32_t>(6);
-    version.owner = row.bytes(7);
-    version.info = row.bytes(8);
-    version.inserted = row.number(9);
-    version.ended = row.number(10);
+    ObjectKey& name = version.name;
+    StoredStream& stream = version.stream;
+    row.read(version.id, name.fileSpace, name.type, name.hl, name.ll, version.mgmtClass, version.copyGroup,
+             version.owner, version.info, version.inserted, version.ended, stream.container, stream.start,
+             stream.length, stream.crc, version.flags, name.repository);
+    stream.plain = row.number<std::uint64_t>(19);
     version.endNumber = row.number<std::uint64_t>(20);
-    version.stream = {row.number<std::uint32_t>(11), row.number<std::uint64_t>(12),
-                      row.number<std::uint64_t>(13), row.number<std::uint32_t>(14)};
-    version.stream.plain = row.number<std::uint64_t>(19);
-    version.flags = row.number<std::uint16_t>(15);
-    version.name.repository = row.number<Repository>(16);
     return version;
 }
 
 Rc ObjectCatalogue::extras(std::uint64_t id, VersionExtras& extras) {
     extras = {};
     SqlRows rows = sql_.query("SELECT token, header, encryptionKey FROM extras WHERE version = ?", id);
-    if (rows.next()) extras = {copied(rows.bytes(0)), copied(rows.bytes(1)), copied(rows.bytes(2))};
+    if (rows.next()) rows.read(extras.recognitionToken, extras.clientHeader, extras.encryptionKey);
     return rows.result();
 }
 
@@ -437,7 +379,7 @@ std::string ObjectCatalogue::pathOf(std::uint64_t id) {
     const ObjectKey name = readVersion(rows).name;
     StoredFileSpace fileSpace;
     (void)findFileSpace(name.fileSpace, fileSpace);
-    return typedPathOf(textOf(fileSpace.name), textOf(name.hl), textOf(name.ll));
+    return typedPathOf(nameText(fileSpace.name), nameText(name.hl), nameText(name.ll));
 }
 
 Rc ObjectCatalogue::noteDamage(std::uint64_t id) {

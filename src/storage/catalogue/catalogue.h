@@ -66,6 +66,7 @@ inline std::vector<std::uint8_t> copied(ByteView bytes) {
 }
 
 using Seconds = std::int64_t;  // since 1970
+inline constexpr Seconds day = 24 * 60 * 60;
 
 struct StoredVersion {
     std::uint64_t id = 0;
@@ -143,6 +144,14 @@ struct StoredFileSpace {
     std::vector<std::uint8_t> entityName, entityType, parentName, macAddress;
     std::uint32_t entityInfo = 0;
     std::uint64_t protectSize = 0;
+
+    // In the order of the table.
+    template <class Take>
+    void columns(Take&& take) {
+        take(id, node, name, type, info, delimiter, codePage, occupancy, capacity, backStart, backComplete,
+             imageDate, deletion, lastBackup, lastArchive, lastMigration, maxPathLength, objectCount,
+             entityName, entityType, parentName, macAddress, entityInfo, protectSize);
+    }
 };
 
 class ObjectCatalogue {
@@ -206,9 +215,7 @@ private:
 
 // A row of the view "objects": SELECT * FROM objects WHERE ...
 StoredVersion readVersion(const SqlRows& row);
-std::u16string textOf(ByteView name);  // one of its names
-
-// A name of a file space or an object, for people.
+// A name of a file space or an object, as people read it.
 std::u16string nameText(ByteView name);
 
 // Dates as verbs carry them, in UTC (wire/verb_dates.h). 0 is "no date".

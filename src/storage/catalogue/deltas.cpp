@@ -42,13 +42,12 @@ Rc ObjectChanges::letGo(const Kept& version) {
 
 // The delta is about to go: what stayed for it alone goes as well.
 Rc ObjectChanges::findLeftBases(std::uint64_t delta, std::vector<std::uint64_t>& bases) {
-    SqlRows rows = sql_.query(
+    return sql_.list(
+        bases,
         "SELECT m.leader FROM members m JOIN versions b ON b.id = m.leader WHERE m.member = ?1 AND "
         "m.type = ?2 AND b.type = ?3 AND NOT EXISTS "
         "(SELECT 1 FROM members o WHERE o.leader = m.leader AND o.member <> ?1)",
         delta, groupType::delta, ObjType::base);
-    while (rows.next()) bases.push_back(rows.number<std::uint64_t>(0));
-    return rows.result();
 }
 
 }  // namespace zar

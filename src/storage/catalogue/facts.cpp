@@ -52,7 +52,7 @@ void FactWriter::number(std::uint64_t value) {
 }
 
 // Its size, then by turns: how many bytes are as before, how many differ, and these.
-void FactWriter::operator()(const ByteView& text) {
+void FactWriter::field(const ByteView& text) {
     std::vector<std::uint8_t>& before = last_->texts[field_++];
     plain(text.size(), Part::number);
     std::size_t at = 0;
@@ -125,7 +125,7 @@ std::uint64_t FactReader::number() {
     return before;
 }
 
-void FactReader::operator()(ByteView& text) {
+void FactReader::field(ByteView& text) {
     std::vector<std::uint8_t>& last = last_->texts[field_++];
     const std::uint64_t size = plain(Part::number);
     // A text is never longer than what it was like and what is still to come.

@@ -3,8 +3,7 @@
 //
 //     FactWriter writer;
 //     writer.begin(Fact::ended);        FactReader reader(bytes);
-//     writer(id);                       while (const Fact fact = reader.begin()) …
-//     writer(name);                         reader(id); reader(name);
+//     writer(id, name);                 while (const Fact fact = reader.begin()) reader(id, name);
 //
 // One description can serve both: each takes its fields as lvalues. What a reader gives of a
 // text is good until the next record of its kind. Facts that are kept for long are packed:
@@ -79,16 +78,20 @@ public:
         put(static_cast<std::uint8_t>(kind), Part::kind);
         enter(static_cast<std::size_t>(kind));
     }
-    template <class T>
-    requires std::integral<T> || std::is_enum_v<T>
-    void operator()(const T& value) { number(static_cast<std::uint64_t>(value)); }
-    void operator()(const ByteView& text);
+    template <class... Values>
+    void operator()(const Values&... values) {
+        (field(values), ...);
+    }
 
     bool empty() const { return bytes_.empty(); }
     ByteView bytes() const { return bytes_; }
     std::vector<std::uint8_t> packed() const;
 
 private:
+    template <class T>
+    requires std::integral<T> || std::is_enum_v<T>
+    void field(T value) { number(static_cast<std::uint64_t>(value)); }
+    void field(const ByteView& text);
     void number(std::uint64_t value);
     void plain(std::uint64_t value, Part part);
     void put(std::uint8_t byte, Part part) {
@@ -109,12 +112,16 @@ public:
     std::uint8_t begin();
     bool ok() const { return ok_; }
 
-    template <class T>
-    requires std::integral<T> || std::is_enum_v<T>
-    void operator()(T& value) { value = static_cast<T>(number()); }
-    void operator()(ByteView& text);
+    template <class... Values>
+    void operator()(Values&... values) {
+        (field(values), ...);
+    }
 
 private:
+    template <class T>
+    requires std::integral<T> || std::is_enum_v<T>
+    void field(T& value) { value = static_cast<T>(number()); }
+    void field(ByteView& text);
     std::uint64_t number();
     std::uint64_t plain(Part part);
     std::uint8_t take(Part part);

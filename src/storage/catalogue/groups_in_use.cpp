@@ -41,11 +41,9 @@ Rc insert(SqlDatabase& sql, std::uint64_t leader, std::uint64_t reader, Seconds 
 // Later dates are those of a clock that was wrong.
 Rc GroupsInUse::read(SqlDatabase& sql, Seconds now) {
     leaders_.clear();
-    SqlRows rows =
-        sql.query("SELECT DISTINCT leader FROM groupsInUse WHERE until BETWEEN ? AND ? OR until = ?", now,
-                  now + 2 * longestSilence, withoutEnd);
-    while (rows.next()) leaders_.push_back(rows.number<std::uint64_t>(0));
-    return rows.result();
+    return sql.list(leaders_,
+                    "SELECT DISTINCT leader FROM groupsInUse WHERE until BETWEEN ? AND ? OR until = ?", now,
+                    now + 2 * longestSilence, withoutEnd);
 }
 
 bool GroupsInUse::has(std::uint64_t leader) const {

@@ -9,10 +9,6 @@
 namespace zar {
 namespace {
 
-ByteView withoutMarker(ByteView name) {
-    return hasUnicodeMarker(name) ? name.first(name.size() - sizeof unicodeMarker) : name;
-}
-
 void addMarker(std::vector<std::uint8_t>& name) {
     name.insert(name.end(), std::begin(unicodeMarker), std::end(unicodeMarker));
 }
@@ -22,10 +18,10 @@ void addMarker(std::vector<std::uint8_t>& name) {
 // The path of a folder's directory is its own, its name and one more delimiter.
 Rc LeftFolders::noteEnded(const ObjectKey& folder) {
     if (!hasUnicodeMarker(folder.hl) || folder.repository != Repository::backup) return {};
-    std::vector<std::uint8_t> path = copied(withoutMarker(folder.hl));
+    std::vector<std::uint8_t> path = copied(shortName(folder.hl));
     if (path.empty()) return {};
     const std::uint8_t delimiter = path.back();
-    std::ranges::copy(withoutMarker(folder.ll), std::back_inserter(path));
+    std::ranges::copy(shortName(folder.ll), std::back_inserter(path));
     path.push_back(delimiter);
     addMarker(path);
     Rc rc;
@@ -44,7 +40,7 @@ Rc LeftFolders::noteUsed(const ObjectKey& object, std::int64_t directory) {
 Rc LeftFolders::findFolder(std::uint32_t fileSpace, ByteView path, Folder& folder) {
     folder = {};
     if (!hasUnicodeMarker(path)) return {};
-    path = withoutMarker(path);
+    path = shortName(path);
     if (path.size() < 2) return {};
     const std::uint8_t delimiter = path.back();
     path = path.first(path.size() - 1);
@@ -80,21 +76,15 @@ Rc LeftFolders::note(std::uint32_t fileSpace, std::int64_t directory) {
 Rc LeftFolders::bringBack(std::uint32_t fileSpace, std::vector<std::uint64_t>& versions) {
     constexpr std::int64_t most = 10'000;  // others wait meanwhile; the next run does the rest
     std::vector<std::int64_t> directories;
-    {
-        SqlRows rows = sql_.query(
-            "SELECT substr(name, 6) + 0 FROM facts WHERE name > 'left ' AND name < 'left!' AND value = ? "
-            "LIMIT ?",
-            fileSpace, most);
-        while (rows.next()) directories.push_back(rows.number(0));
-        if (rows.result().failed()) return rows.result();
+    Rc rc = sql_.list(
+        directories,
+        "SELECT substr(name, 6) + 0 FROM facts WHERE name > 'left ' AND name < 'left!' AND value = ? LIMIT ?",
+        fileSpace, most);
+    for (auto directory = directories.begin(); rc.ok() && directory != directories.end(); ++directory) {
+        if (hasActive(*directory, rc)) rc = bringBackAbove(fileSpace, *directory, versions);
+        if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name = 'left ' || ?", *directory);
     }
-    for (const std::int64_t directory : directories) {
-        Rc rc;
-        if (hasActive(directory, rc)) rc = bringBackAbove(fileSpace, directory, versions);
-        if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name = 'left ' || ?", directory);
-        if (rc.failed()) return rc;
-    }
-    return {};
+    return rc;
 }
 
 // The folder, and those on the way to it.

@@ -4,7 +4,6 @@ namespace zar {
 
 // Of one that has been here for long some of the first objects are old: no more are looked at.
 bool isNewNode(ObjectCatalogue& catalogue, std::int64_t node, Seconds now) {
-    constexpr Seconds day = 24 * 60 * 60;
     SqlRows old = catalogue.sql().query(
         "SELECT 1 FROM (SELECT v.inserted AS inserted FROM fileSpaces f CROSS JOIN directories d ON "
         "d.fileSpace = f.id CROSS JOIN versions v ON v.directory = d.id WHERE f.node = ? LIMIT 1000) "

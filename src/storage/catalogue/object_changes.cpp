@@ -10,13 +10,11 @@
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/codes.h"
 #include "storage/containers/container_file.h"
+#include "storage/settings/storage_settings.h"
 #include "verbs/group_queries.h"
 
 namespace zar {
 namespace {
-
-constexpr std::uint16_t noLimit = 0xFFFF;
-constexpr Seconds day = 24 * 60 * 60;
 
 // Others wait until a transaction is done: behind so many versions the rest is left for settle, or refused
 // where no client asks for so much.
@@ -96,11 +94,11 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
         "WHERE directory = ? AND shortName = ? AND wholeName = ? ORDER BY id DESC",
         directory, shortName(name), name);
     while (versions.size() < most && rows.next())
-        if (sameKind(rows.number<ObjType>(1), type))
-            versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
-                                rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
-                                rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6),
-                                rows.number<std::uint64_t>(7)});
+        if (sameKind(rows.number<ObjType>(1), type)) {
+            Kept& kept = versions.emplace_back();
+            rows.read(kept.id, kept.type, kept.mgmtClass, kept.ended, kept.container, kept.length, kept.flags,
+                      kept.endNumber);
+        }
     return rows.result().ok() ? noteRead(versions) : rows.result();
 }
 
@@ -359,9 +357,7 @@ Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
             sql_.query("SELECT directory, name, type FROM unsettled WHERE due <= ? LIMIT 1", time_.now());
         isDone = !row.next();
         if (isDone) return row.result();
-        directory = row.number(0);
-        name = copied(row.bytes(1));
-        type = row.number<ObjType>(2);
+        row.read(directory, name, type);
     }
     std::vector<Kept> versions;
     if (const Rc rc = versionsOf(directory, name, type, versions); rc.failed()) return rc;
@@ -404,7 +400,7 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
         changed_.push_back(version.id);
     }
     // Who completes a group has heard that it was begun: what begins one just like it is not the same again.
-    if (isOpenGroup(textOf(name.hl)))
+    if (isOpenGroup(nameText(name.hl)))
         for (const Kept& version : moved)
             if (const Rc rc =
                     sql_.run("DELETE FROM lastCommits WHERE ? BETWEEN first AND number - 1", version.id);
@@ -573,15 +569,12 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
     }
     if (!(version.flags & StoredVersion::isLeader)) return {};
 
-    {
-        SqlRows rows = sql_.query(
-            "SELECT member FROM members m WHERE leader = ? AND NOT EXISTS "
-            "(SELECT 1 FROM members o WHERE o.member = m.member AND o.leader <> m.leader)",
-            version.id);
-        while (rows.next()) orphans.push_back(rows.number<std::uint64_t>(0));
-        if (rows.result().failed()) return rows.result();
-    }
-    const Rc rc = sql_.run("DELETE FROM members WHERE leader = ?", version.id);
+    Rc rc = sql_.list(orphans,
+                      "SELECT member FROM members m WHERE leader = ? AND NOT EXISTS "
+                      "(SELECT 1 FROM members o WHERE o.member = m.member AND o.leader <> m.leader)",
+                      version.id);
+    if (rc.failed()) return rc;
+    rc = sql_.run("DELETE FROM members WHERE leader = ?", version.id);
     removed_ += static_cast<std::size_t>(sql_.changes());
     return rc;
 }
@@ -592,10 +585,7 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
     if (!rows.next()) return rows.result();
     version.emplace();
     version->id = id;
-    version->container = rows.number<std::uint32_t>(0);
-    version->length = rows.number<std::uint64_t>(1);
-    version->flags = rows.number<std::uint16_t>(2);
-    version->type = rows.number<ObjType>(3);
+    rows.read(version->container, version->length, version->flags, version->type);
     return {};
 }
 
@@ -603,18 +593,13 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
 Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
     isDeleting_ = true;
     constexpr std::size_t most = 1000;
-    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     std::vector<std::uint64_t> ids;
-    {
-        SqlRows rows = sql_.query("SELECT id FROM versions WHERE directory = ? LIMIT ?", directory, most);
-        while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
-        if (rows.result().failed()) return rows.result();
-    }
-    for (const std::uint64_t id : ids)
-        if (const Rc rc = removeArchived(id); rc.failed()) return rc;
-    if (ids.size() == most) return {};
+    Rc rc = writeNewRows();
+    if (rc.ok()) rc = sql_.list(ids, "SELECT id FROM versions WHERE directory = ? LIMIT ?", directory, most);
+    for (auto id = ids.begin(); rc.ok() && id != ids.end(); ++id) rc = removeArchived(*id);
+    if (rc.failed() || ids.size() == most) return rc;
     lastDirectory_ = 0;
-    const Rc rc = sql_.run("DELETE FROM thinned WHERE directory = ?", directory);
+    rc = sql_.run("DELETE FROM thinned WHERE directory = ?", directory);
     return rc.ok() ? sql_.run("DELETE FROM directories WHERE id = ?", directory) : rc;
 }
 
@@ -675,7 +660,7 @@ bool ObjectChanges::isOpenLeader(std::uint64_t id) {
     if (writeNewRows().failed()) return false;
     SqlRows row = sql_.query("SELECT path, flags FROM objects WHERE id = ?", id);
     return row.next() && row.number<std::uint16_t>(1) & StoredVersion::isLeader &&
-           isOpenGroup(textOf(row.bytes(0)));
+           isOpenGroup(nameText(row.bytes(0)));
 }
 
 Rc ObjectChanges::removeArchived(std::uint64_t id) {
@@ -734,14 +719,7 @@ Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const S
         sql_.run("UPDATE versions SET container = ?, start = ? WHERE id = ? AND container IS ? AND start = ?",
                  to.container, to.start, id, from.container ? std::optional(from.container) : std::nullopt,
                  from.start);
-    if (rc.failed()) return rc;
-    Account& account = containers_[to.container];
-    account.end = std::max(account.end, to.start + to.length);
-    if (sql_.changes() == 0) return {};
-    countIn(id, to);
-    if (from.container != 0) countOut(from);
-    ++toldHere_;
-    return tellAgain(id);
+    return rc.ok() && countMoved(id, from, to) ? tellAgain(id) : rc;
 }
 
 Rc ObjectChanges::finishDescription(const StoredStream& place) {

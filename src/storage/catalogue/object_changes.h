@@ -159,6 +159,7 @@ private:
     // Of versions and pieces.
     void countIn(std::uint64_t id, const StoredStream& stream);
     void countOut(const StoredStream& stream);
+    bool countMoved(std::uint64_t id, const StoredStream& from, const StoredStream& to);  // unless it is gone
 
     void tell(const StoredVersion& version);
     Rc finishDescription(const StoredStream& place);

@@ -9,12 +9,8 @@ namespace zar {
 bool OpenGroups::hide(const StoredVersion& version, Rc& rc) {
     if (!(version.flags & StoredVersion::isMember)) return false;
     std::vector<std::uint64_t> leaders;
-    {
-        SqlRows rows = sql_.query("SELECT leader FROM members WHERE member = ? AND type <> ?", version.id,
-                                  groupType::delta);
-        while (rows.next()) leaders.push_back(rows.number<std::uint64_t>(0));
-        rc = rows.result();
-    }
+    rc = sql_.list(leaders, "SELECT leader FROM members WHERE member = ? AND type <> ?", version.id,
+                   groupType::delta);
     for (const std::uint64_t leader : leaders)
         if (rc.failed() || !isOpen(leader, rc)) return false;
     return !leaders.empty();
@@ -31,7 +27,7 @@ bool OpenGroups::isOpen(std::uint64_t leader, Rc& rc) {
         "WHERE NOT EXISTS (SELECT 1 FROM members m WHERE m.member = a.id AND m.type <> ?2)",
         leader, groupType::delta);
     bool open = false, complete = false;
-    while (rows.next()) (isOpenGroup(textOf(rows.bytes(0))) ? open : complete) = true;
+    while (rows.next()) (isOpenGroup(nameText(rows.bytes(0))) ? open : complete) = true;
     rc = rows.result();
     return known->second = open && !complete;
 }

@@ -13,10 +13,7 @@ namespace {
 std::vector<std::uint8_t> pathBelow(const ObjectKey& directory) {
     const ByteView marker =
         hasUnicodeMarker(directory.ll) ? directory.ll.last(sizeof unicodeMarker) : ByteView();
-    const ByteView above = hasUnicodeMarker(directory.hl)
-                               ? directory.hl.first(directory.hl.size() - sizeof unicodeMarker)
-                               : directory.hl;
-    const ByteView name = directory.ll.first(directory.ll.size() - marker.size());
+    const ByteView above = shortName(directory.hl), name = shortName(directory.ll);
     if (above.empty() || name.empty()) return {};
     std::vector<std::uint8_t> path(above.begin(), above.end());
     path.insert(path.end(), name.begin(), name.end());
@@ -54,10 +51,9 @@ Rc ReadRights::find(const Asker& asker, ObjectCatalogue& catalogue, std::int64_t
     own_ = node == asker.node;
     if (rc.ok() && !own_) rc = readGrants(asker, sql, node);
     if (rc.failed()) return rc;
-    SqlRows rows = sql.query("SELECT id FROM fileSpaces WHERE node = ? ORDER BY id", node);
-    while (rows.next()) fileSpaces_.push_back(rows.number<std::uint32_t>(0));
-    if (rows.result().ok()) node_ = node;
-    return rows.result();
+    rc = sql.list(fileSpaces_, "SELECT id FROM fileSpaces WHERE node = ? ORDER BY id", node);
+    if (rc.ok()) node_ = node;
+    return rc;
 }
 
 Rc ReadRights::readGrants(const Asker& asker, SqlDatabase& sql, std::int64_t node) {

@@ -55,11 +55,30 @@ public:
     bool isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
     ByteView bytes(int column) const;
     std::string_view text(int column) const;
+    // The first columns, in their order. Bytes that are not copied are good until the next row.
+    template <class... Values>
+    void read(Values&... values) const {
+        int column = 0;
+        (get(column++, values), ...);
+    }
 
 private:
     friend class SqlDatabase;
     SqlRows(SqlDatabase* database, sqlite3_stmt* statement, Rc rc)
         : database_(database), statement_(statement), rc_(rc) {}
+
+    template <class T>
+    void get(int column, T& value) const {
+        if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
+            value = number<T>(column);
+        } else {
+            const ByteView all = bytes(column);
+            if constexpr (std::same_as<T, ByteView>)
+                value = all;
+            else
+                value.assign(all.begin(), all.end());
+        }
+    }
 
     SqlDatabase* database_;
     sqlite3_stmt* statement_;
@@ -93,12 +112,7 @@ public:
 
     template <class... Values>
     Rc run(const char* statement, const Values&... values) {
-        Rc rc;
-        sqlite3_stmt* const prepared = prepare(statement, rc);
-        if (!prepared) return rc;
-        int column = 0;
-        (bind(prepared, ++column, values, Lifetime::call), ...);
-        return finish(prepared);
+        return runGroups(statement, [&](const auto& next) { next(values...); });
     }
     // The same for values that come in groups: give(next) calls next(values...) for each.
     template <class Give>
@@ -118,6 +132,13 @@ public:
         if (prepared) (bind(prepared, ++column, values, Lifetime::copied), ...);
         if (prepared && bindCode_ != SQLITE_OK) rc = failure(bindCode_);
         return SqlRows(this, prepared, rc);
+    }
+    // The numbers in the first column, behind those that are there.
+    template <class T, class... Values>
+    Rc list(std::vector<T>& numbers, const char* statement, const Values&... values) {
+        SqlRows rows = query(statement, values...);
+        while (rows.next()) numbers.push_back(rows.number<T>(0));
+        return rows.result();
     }
     // The number in the first row, or nothing.
     template <class... Values>

@@ -34,10 +34,7 @@ Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64
             "substr(?1, 1, 5) AND digest = ?1 AND node = ?2 AND size = ?3",
             ByteView(sent.chunk.digest), node, sent.chunk.size);
         while ((id == 0 || damaged) && row.next()) {
-            id = row.number<std::uint64_t>(0);
-            damaged = row.number(1) != 0;
-            uses = row.number(2);
-            before = {row.number<std::uint32_t>(3), 0, row.number<std::uint64_t>(4), 0};
+            row.read(id, damaged, uses, before.container, before.length);
         }
         if (row.result().failed()) return row.result();
     }
@@ -80,14 +77,7 @@ Rc ObjectChanges::movePiece(std::uint64_t id, const StoredStream& from, const St
     const Rc rc =
         sql_.run("UPDATE pieces SET container = ?, start = ? WHERE id = ? AND container = ? AND start = ?",
                  to.container, to.start, id, from.container, from.start);
-    if (rc.failed()) return rc;
-    Account& account = containers_[to.container];
-    account.end = std::max(account.end, to.start + to.length);
-    if (sql_.changes() == 0) return {};
-    countIn(id, to);
-    countOut(from);
-    ++toldHere_;
-    return tellPiece(id);
+    return rc.ok() && countMoved(id, from, to) ? tellPiece(id) : rc;
 }
 
 Rc ObjectChanges::tellPiece(std::uint64_t id) {
@@ -104,6 +94,16 @@ void ObjectChanges::countIn(std::uint64_t id, const StoredStream& stream) {
     ++account.versions;
     account.firstId = std::min(account.firstId, id);
     account.lastId = std::max(account.lastId, id);
+}
+
+bool ObjectChanges::countMoved(std::uint64_t id, const StoredStream& from, const StoredStream& to) {
+    Account& account = containers_[to.container];
+    account.end = std::max(account.end, to.start + to.length);
+    if (sql_.changes() == 0) return false;
+    countIn(id, to);
+    if (from.container != 0) countOut(from);
+    ++toldHere_;
+    return true;
 }
 
 void ObjectChanges::countOut(const StoredStream& stream) {

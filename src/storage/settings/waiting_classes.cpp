@@ -14,7 +14,7 @@
 namespace zar {
 namespace {
 
-constexpr Seconds patience = Seconds{daysOfPatience} * 24 * 60 * 60;
+constexpr Seconds patience = daysOfPatience * day;
 
 constexpr std::uint16_t CopyGroup::*limits[] = {&CopyGroup::versionsExists, &CopyGroup::versionsDeleted,
                                                 &CopyGroup::retainExtra, &CopyGroup::retainOnly};
