@@ -237,21 +237,19 @@ Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
     writer.container_ = takeFree(0);
     // One that another process has left unfilled.
     std::vector<std::uint32_t> unfilled;
-    if (!writer.container_) {
-        SqlRows rows = catalogue.sql().query(
-            "SELECT id FROM containers WHERE size < ? ORDER BY id DESC LIMIT 8", size_ / 4 * 3);
-        while (rows.next()) unfilled.push_back(rows.number<std::uint32_t>(0));
-        if (rows.result().failed()) return rows.result();
-    }
+    Rc rc;
+    if (!writer.container_)
+        rc = catalogue.sql().list(
+            unfilled, "SELECT id FROM containers WHERE size < ? ORDER BY id DESC LIMIT 8", size_ / 4 * 3);
+    if (rc.failed()) return rc;
     for (const std::uint32_t id : unfilled) {
-        const Rc rc = take(catalogue, id, writer.container_);
+        rc = take(catalogue, id, writer.container_);
         if (rc.ok() && writer.container_->kept < writer.container_->full) break;
         writer.container_.reset();
     }
     // Another process that looks for an unfilled one may be quicker with the new one, too.
     for (int tries = 1; !writer.container_; ++tries)
-        if (const Rc rc = make(catalogue, writer.container_);
-            rc.failed() && (rc != rc::fileInUse || tries == 10))
+        if (rc = make(catalogue, writer.container_); rc.failed() && (rc != rc::fileInUse || tries == 10))
             return rc;
     lend(writer);
     return {};

@@ -8,6 +8,7 @@
 
 #include "base/codes.h"
 #include "localdb/codes.h"
+#include "platform/text/text_bytes.h"
 
 namespace zar {
 namespace {
@@ -31,11 +32,6 @@ const Statements& statementsFor(Told table) {
         return made;
     }();
     return all[static_cast<std::size_t>(table)];
-}
-
-ByteView nameOf(Told table) {
-    const std::string_view name = toldTables[static_cast<std::size_t>(table)].name;
-    return {reinterpret_cast<const std::uint8_t*>(name.data()), name.size()};
 }
 
 // Columns are added behind the ones that there are.
@@ -136,22 +132,17 @@ void Description::piece(const StoredPiece& piece) {
 
 void Description::ended(std::uint64_t id, std::uint32_t container, Seconds when) {
     facts_.begin(Fact::ended);
-    facts_(id);
-    facts_(container);
-    facts_(when);
+    facts_(id, container, when);
 }
 
 void Description::gone(std::uint64_t id, std::uint32_t container) {
     facts_.begin(Fact::gone);
-    facts_(id);
-    facts_(container);
+    facts_(id, container);
 }
 
 void Description::emptied(std::uint32_t fileSpace, Repository repository, std::uint64_t before) {
     facts_.begin(Fact::emptied);
-    facts_(fileSpace);
-    facts_(repository);
-    facts_(before);
+    facts_(fileSpace, repository, before);
 }
 
 Rc Description::finish(SqlDatabase& sql) {
@@ -162,9 +153,7 @@ Rc Description::finish(SqlDatabase& sql) {
         while (row.next()) putRow(rows, row);
         if (row.result().failed()) return row.result();
         facts_.begin(Fact::rows);
-        facts_(nameOf(table));
-        facts_(key);
-        facts_(ByteView(rows));
+        facts_(bytesOf(toldTables[static_cast<std::size_t>(table)].name), key, ByteView(rows));
     }
     rows_.clear();
     finished_ = facts_.packed();

@@ -78,23 +78,11 @@ std::optional<Told> findToldTable(ByteView name);
 // The fields of a version: for a FactWriter and a FactReader.
 template <class Facts, class Version>
 void versionFacts(Facts& facts, Version& version) {
-    facts(version.id);
-    facts(version.name.fileSpace);
-    facts(version.name.repository);
-    facts(version.name.type);
-    facts(version.name.hl);
-    facts(version.name.ll);
-    facts(version.mgmtClass);
-    facts(version.copyGroup);
-    facts(version.owner);
-    facts(version.info);
-    facts(version.inserted);
-    facts(version.ended);
-    facts(version.stream.container);
-    facts(version.stream.start);
-    facts(version.stream.length);
-    facts(version.stream.crc);
-    facts(version.flags);
+    auto& name = version.name;
+    auto& stream = version.stream;
+    facts(version.id, name.fileSpace, name.repository, name.type, name.hl, name.ll);
+    facts(version.mgmtClass, version.copyGroup, version.owner, version.info, version.inserted, version.ended);
+    facts(stream.container, stream.start, stream.length, stream.crc, version.flags);
 }
 
 // That of a piece up to this size is not told: its data tells it as well. Its first bytes are, in place
@@ -104,18 +92,12 @@ std::uint32_t checksumOf(const StoredPiece& piece);
 
 template <class Facts, class Piece, class Digest>
 void pieceFacts(Facts& facts, Piece& piece, Digest& digest) {
-    facts(piece.id);
-    facts(piece.node);
-    facts(digest);
-    facts(piece.chunk.size);
+    facts(piece.id, piece.node, digest, piece.chunk.size);
     unsigned form = (piece.compressed ? 1 : 0) + (piece.chunk.type == DigestType::sha256 ? 2 : 0);
     facts(form);
     piece.compressed = (form & 1) != 0;
     piece.chunk.type = (form & 2) != 0 ? DigestType::sha256 : DigestType::sha1;
-    facts(piece.stream.container);
-    facts(piece.stream.start);
-    facts(piece.stream.length);
-    facts(piece.stream.crc);
+    facts(piece.stream.container, piece.stream.start, piece.stream.length, piece.stream.crc);
 }
 
 class Description {

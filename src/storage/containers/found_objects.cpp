@@ -10,14 +10,11 @@ Rc FoundObjects::find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place
         "FROM versions v JOIN directories d ON d.id = v.directory WHERE v.id = ?",
         id);
     if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
-    place.stream = {row.number<std::uint32_t>(1),
-                    row.number<std::uint64_t>(2),
-                    row.number<std::uint64_t>(3),
-                    row.number<std::uint32_t>(4),
-                    false,
-                    row.number<std::uint64_t>(6)};
-    place.flags = row.number<std::uint16_t>(5);
-    const auto itsFileSpace = row.number<std::uint32_t>(0);
+    std::uint32_t itsFileSpace = 0;
+    place.stream = {};
+    StoredStream& stream = place.stream;
+    row.read(itsFileSpace, stream.container, stream.start, stream.length, stream.crc, place.flags,
+             stream.plain);
     if (itsFileSpace == fileSpace_) return {};
     StoredFileSpace fileSpace;
     if (const Rc rc = catalogue.findFileSpace(itsFileSpace, fileSpace); rc.failed()) return rc;

@@ -34,9 +34,7 @@ void PackingWriter::Batch::clear() {
 // --- Streams as they come ---
 
 void PackingWriter::begin() {
-    length_ = 0;
-    checksum_ = 0;
-    sums_.clear();
+    sums_ = {};
     asItIs_ = inPart_ = false;
     withSums_ = isHere_ = true;
 }
@@ -46,19 +44,6 @@ void PackingWriter::leaveAsItIs() {
     if (inPart_) next_->parts.back().asItIs = true;
 }
 
-void PackingWriter::count(ByteView bytes) {
-    if (!withSums_) length_ += bytes.size();
-    while (withSums_ && !bytes.empty()) {
-        const std::uint64_t left = checkedBlock - length_ % checkedBlock;
-        const ByteView some =
-            bytes.first(static_cast<std::size_t>(std::min<std::uint64_t>(left, bytes.size())));
-        checksum_ = streamChecksum(some, checksum_);
-        length_ += some.size();
-        if (some.size() == left) sums_.push_back(checksum_);
-        bytes = bytes.subspan(some.size());
-    }
-}
-
 PackingWriter::Part& PackingWriter::partWithRoom() {
     if (!next_) {
         if (idle_.empty()) idle_.push_back(std::make_unique<Batch>());
@@ -66,7 +51,7 @@ PackingWriter::Part& PackingWriter::partWithRoom() {
         idle_.pop_back();
     }
     if (!std::exchange(inPart_, true)) {
-        const bool isFirst = length_ == 0;
+        const bool isFirst = sums_.length == 0;
         if (isFirst) places_.emplace_back();
         next_->parts.push_back({.stream = places_.size() - 1, .isFirst = isFirst, .asItIs = asItIs_});
     }
@@ -83,14 +68,17 @@ Rc PackingWriter::append(ByteView bytes) {
         const ByteView some = bytes.first(std::min<std::size_t>(bytes.size(), packedBlock - part.size));
         next_->bytes.insert(next_->bytes.end(), some.begin(), some.end());
         part.size += some.size();
-        count(some);
+        if (withSums_)
+            sums_.add(some);
+        else
+            sums_.length += some.size();
         bytes = bytes.subspan(some.size());
     }
     return {};
 }
 
 std::size_t PackingWriter::end() {
-    if (length_ == 0) return 0;
+    if (sums_.length == 0) return 0;
     next_->parts.back().ends = true;
     inPart_ = false;
     return places_.size() - 1;
@@ -98,11 +86,11 @@ std::size_t PackingWriter::end() {
 
 Rc PackingWriter::takeBack(std::vector<std::uint8_t>& bytes) {
     bytes.clear();
-    if (length_ == 0) return {};
+    if (sums_.length == 0) return {};
     if (!isHere_) {
         if (const Rc rc = readBack(bytes); rc.failed()) return rc;
     } else {
-        const auto from = next_->bytes.end() - static_cast<std::ptrdiff_t>(length_);
+        const auto from = next_->bytes.end() - static_cast<std::ptrdiff_t>(sums_.length);
         bytes.assign(from, next_->bytes.end());
         next_->bytes.erase(from, next_->bytes.end());
         std::erase_if(next_->parts, [this](const Part& part) { return part.stream == places_.size() - 1; });
@@ -114,9 +102,9 @@ Rc PackingWriter::takeBack(std::vector<std::uint8_t>& bytes) {
 
 // Few objects have so much in front of their first chunk. It stays in the container as room to be freed.
 Rc PackingWriter::readBack(std::vector<std::uint8_t>& bytes) {
-    if (length_ > mostBesideChunks) return rc::noMemory;
+    if (sums_.length > mostBesideChunks) return rc::noMemory;
     if (const Rc rc = finish(); rc.failed()) return rc;
-    bytes.resize(static_cast<std::size_t>(length_));
+    bytes.resize(static_cast<std::size_t>(sums_.length));
     std::uint64_t at = writer_.end().start;
     std::vector<std::uint8_t> stored;
     for (std::size_t block = 0; block < sizes_.size(); ++block) {
@@ -146,7 +134,7 @@ Rc PackingWriter::pack(Batch& batch) noexcept try {
 Rc PackingWriter::handOver() {
     const std::size_t most = 2 * crewSize();
     if (!crew_) crew_ = std::make_unique<Crew>(u"Storage Packer", crewSize());
-    isHere_ = length_ == 0;
+    isHere_ = sums_.length == 0;
     Batch& batch = *underWay_.emplace_back(std::move(next_));
     crew_->run([&batch]() noexcept {
         batch.packing = pack(batch);

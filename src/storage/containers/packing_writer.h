@@ -17,6 +17,7 @@
 
 #include "base/threads/crew.h"
 #include "storage/containers/containers.h"
+#include "storage/containers/part_sums.h"
 
 namespace zar {
 
@@ -38,10 +39,8 @@ public:
     // What the last stream has so far is not to stay there. Before its end.
     Rc takeBack(std::vector<std::uint8_t>& bytes);
 
-    // Of the last stream as it came. The sums are those after each block (part_sums.h).
-    std::uint64_t length() const { return length_; }
-    std::uint32_t checksum() const { return checksum_; }
-    const std::vector<std::uint32_t>& sums() const { return sums_; }
+    // Of the last stream as it came.
+    const BlockSums& sums() const { return sums_; }
 
     // Nearly all that has come is with the writer.
     Rc catchUp() { return writeDone(0); }
@@ -67,7 +66,6 @@ private:
         void clear();
     };
 
-    void count(ByteView bytes);
     Part& partWithRoom();
     Rc handOver();
     Rc writeDone(std::size_t mostLeft);
@@ -79,9 +77,7 @@ private:
     ContainerStore::Writer& writer_;
 
     // The stream that comes.
-    std::uint64_t length_ = 0;
-    std::uint32_t checksum_ = 0;
-    std::vector<std::uint32_t> sums_;
+    BlockSums sums_;
     bool withSums_ = true, asItIs_ = false, inPart_ = false, isHere_ = false;  // all of it is in `next_`
 
     // The stream that is written.

@@ -20,16 +20,6 @@ constexpr std::size_t dataHeaderSize = 11;  // in front of the data of each obje
 constexpr std::size_t mostPlaces = 256;
 constexpr std::size_t mostMemory = 64 << 20, mostContainers = 64, mostExpanded = 8, mostBlocks = 32;
 
-// The checksum so far behind each block, and behind the last one.
-void addSums(ByteView bytes, std::vector<std::uint32_t>& sums) {
-    std::uint32_t crc = 0;
-    while (!bytes.empty()) {
-        const ByteView one = bytes.first(std::min<std::size_t>(bytes.size(), checkedBlock));
-        sums.push_back(crc = streamChecksum(one, crc));
-        bytes = bytes.subspan(one.size());
-    }
-}
-
 }  // namespace
 
 std::size_t PartReader::Object::memory() const {
@@ -156,18 +146,10 @@ Rc PartReader::checkAll(Object& object) {
     const StoredStream& stream = object.place.stream;
     ContainerStore::Reader reader;
     if (const Rc rc = reader.open(store_.containers, stream); rc.failed()) return rc;
-    std::uint32_t crc = 0;
-    std::uint64_t read = 0;
+    BlockSums sums;
     StoredVerbs verbs(stream.sent(), [&](std::span<std::uint8_t> room) {
         const Rc rc = reader.read(room);
-        for (ByteView bytes = room; rc.ok() && !bytes.empty();) {
-            const ByteView some = bytes.first(static_cast<std::size_t>(
-                std::min<std::uint64_t>(bytes.size(), checkedBlock - read % checkedBlock)));
-            crc = streamChecksum(some, crc);
-            read += some.size();
-            if (read % checkedBlock == 0) object.sums.push_back(crc);
-            bytes = bytes.subspan(some.size());
-        }
+        if (rc.ok()) sums.add(room);
         return rc;
     });
     std::vector<std::uint8_t> room(verbBufferSize);
@@ -185,7 +167,7 @@ Rc PartReader::checkAll(Object& object) {
         }
         at += size;
     }
-    if (read % checkedBlock != 0) object.sums.push_back(crc);
+    object.sums = sums.all();
     return reader.sound() ? rc::success : rc::crcMismatch;
 }
 
@@ -283,7 +265,11 @@ Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t>
             badPiece_ = stored.id;
             return rc::crcMismatch;
         }
-        if (!stored.compressed) addSums(one.bytes, piece.sums);
+        if (!stored.compressed) {
+            BlockSums sums;
+            sums.add(one.bytes);
+            piece.sums = sums.all();
+        }
         expanded_.push_front(std::move(one));
         known = expanded_.begin();
         if (expanded_.size() > mostExpanded) expanded_.pop_back();

@@ -69,7 +69,6 @@ private:
     };
 
     Rc load(std::uint64_t id);
-    Rc addVerbs(Object& object);
     Rc addOwnBytes(Object& object);
     Rc checkAll(Object& object);
     void add(Object& object, Segment::In in, std::uint64_t at, std::uint64_t length);

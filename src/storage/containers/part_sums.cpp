@@ -1,9 +1,30 @@
 #include "storage/containers/part_sums.h"
 
+#include <algorithm>
+
 #include "platform/little_endian.h"
 #include "storage/catalogue/facts.h"
+#include "storage/containers/containers.h"
 
 namespace zar {
+
+void BlockSums::add(ByteView bytes) {
+    while (!bytes.empty()) {
+        const std::uint64_t left = checkedBlock - length % checkedBlock;
+        const ByteView some =
+            bytes.first(static_cast<std::size_t>(std::min<std::uint64_t>(left, bytes.size())));
+        checksum = streamChecksum(some, checksum);
+        length += some.size();
+        if (some.size() == left) sums.push_back(checksum);
+        bytes = bytes.subspan(some.size());
+    }
+}
+
+std::vector<std::uint32_t> BlockSums::all() const {
+    std::vector<std::uint32_t> whole = sums;
+    if (length % checkedBlock != 0) whole.push_back(checksum);
+    return whole;
+}
 
 void PartSums::addVerb(std::uint32_t size, std::uint32_t header) {
     if (runs.empty() || runs.back().size != size || runs.back().header != header)

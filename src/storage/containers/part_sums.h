@@ -16,6 +16,17 @@ namespace zar {
 
 inline constexpr std::uint64_t checkedBlock = 32 * 1024;
 
+// The checksum of a stream as it comes.
+struct BlockSums {
+    std::uint64_t length = 0;
+    std::uint32_t checksum = 0;         // so far
+    std::vector<std::uint32_t> sums{};  // after each whole block
+
+    void add(ByteView bytes);
+    // Also after the last block, which may be shorter.
+    std::vector<std::uint32_t> all() const;
+};
+
 struct VerbRun {
     std::uint64_t count = 0;
     std::uint32_t size = 0, header = 0;

@@ -19,7 +19,7 @@ constexpr std::size_t piecesTogether = 1024;
 
 }  // namespace
 
-std::size_t PieceReader::expect(std::vector<std::uint64_t> pieces) {
+std::size_t PieceReader::expect(std::span<const std::uint64_t> pieces) {
     const std::size_t first = expected_.size();
     expected_.insert(expected_.end(), pieces.begin(), pieces.end());
     return first;
@@ -113,9 +113,8 @@ Rc noteDamagedPieces(const ContainerStore& store, SqlDatabase& sql, std::uint64_
     std::vector<std::uint64_t> pieces;
     if (const Rc rc = piecesOf(sql, version, pieces); rc.failed()) return rc == rc::notFound ? Rc() : rc;
     PieceReader reader(store);
-    const std::size_t count = pieces.size();
-    reader.expect(std::move(pieces));
-    for (std::size_t i = 0; i < count; ++i) {
+    reader.expect(pieces);
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
         const PieceReader::Piece* const piece = reader.take(sql, i);
         if (reader.isRefused()) return rc::tooManyOpen;
         if (!piece || piece->sound) continue;
@@ -130,17 +129,15 @@ Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, 
         rc.failed() || knows || chunk.type == DigestType::sha1 || chunk.size < leastNamedAnew)
         return rc;
     std::vector<std::uint64_t> older;  // few chunks have the same size
-    SqlRows rows = sql.query(
-        "SELECT id FROM pieces WHERE digestType = 2 AND size >= 65536 AND size = ? AND node = ? "
-        "AND damaged = 0 LIMIT 4",
-        chunk.size, node);
-    while (rows.next()) older.push_back(rows.number<std::uint64_t>(0));
-    if (rows.result().failed() || older.empty()) return rows.result();
+    const Rc found = sql.list(older,
+                              "SELECT id FROM pieces WHERE digestType = 2 AND size >= 65536 AND size = ? AND "
+                              "node = ? AND damaged = 0 LIMIT 4",
+                              chunk.size, node);
+    if (found.failed() || older.empty()) return found;
     PieceReader reader(store);
-    const std::size_t count = older.size();
-    reader.expect(std::move(older));
+    reader.expect(older);
     ChunkProof proof;
-    for (std::size_t i = 0; i < count && !knows; ++i) {
+    for (std::size_t i = 0; i < older.size() && !knows; ++i) {
         const PieceReader::Piece* const piece = reader.take(sql, i);
         if (!piece || !piece->sound || proof.begin(chunk, piece->stored.compressed).failed() ||
             proof.add(reader.bytesOf(*piece)).failed() || proof.end().failed())

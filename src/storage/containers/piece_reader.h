@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "storage/containers/containers.h"
@@ -17,7 +18,7 @@ public:
 
     // Pieces that will be asked for, by their place in this list.
     void begin() { expected_.clear(), pieces_.clear(); }
-    std::size_t expect(std::vector<std::uint64_t> pieces);
+    std::size_t expect(std::span<const std::uint64_t> pieces);
 
     struct Piece {
         StoredPiece stored;

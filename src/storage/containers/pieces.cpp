@@ -51,18 +51,17 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
         "id = ?",
         id);
     if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
-    const ByteView digest = row.bytes(1);
+    ByteView digest = row.bytes(1);
     if (digest.size() != piece.chunk.digest.size()) return rc::dbCorrupt;
     piece.id = id;
-    piece.node = row.number(0);
     std::ranges::copy(digest, piece.chunk.digest.begin());
-    piece.chunk.size = row.number<std::uint32_t>(2);
-    piece.chunk.type = row.number<DigestType>(8);
-    const auto form = row.number<PieceForm>(3);
+    PieceForm form{};
+    StoredStream& stream = piece.stream;
+    row.read(piece.node, digest, piece.chunk.size, form, stream.container, stream.start, stream.length,
+             stream.crc, piece.chunk.type);
     piece.compressed = form == PieceForm::compressed;
-    piece.stream = {row.number<std::uint32_t>(4), row.number<std::uint64_t>(5),
-                    row.number<std::uint64_t>(6), row.number<std::uint32_t>(7),
-                    form == PieceForm::asItIs,    form == PieceForm::packed ? piece.chunk.size : 0};
+    stream.hasDigest = form == PieceForm::asItIs;
+    stream.plain = form == PieceForm::packed ? piece.chunk.size : 0;
     return {};
 }
 

@@ -90,20 +90,15 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
         for (; !told.empty() && told.back().factsStart <= until; told.pop_back())
             gaps.used(told.back().factsStart, told.back().end);
     };
-    PlacedStreams streams(catalogue);
-    if (const Rc rc = streams.find(container); rc.failed()) return rc;
-    PlacedStream last;
-    for (std::vector<PlacedStream> versions;;) {
-        if (threadStopRequested()) return rc::abortedByUser;
-        if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
-        if (versions.empty()) break;
+    const Rc rc = forPlacedStreams(catalogue, container, [&](const std::vector<PlacedStream>& versions) {
         for (const PlacedStream& version : versions) {
             if (version.stream.start >= end) break;
             passDescriptions(version.stream.start);
             gaps.used(version.stream.start, version.stream.start + version.stream.length);
         }
-        last = versions.back();
-    }
+        return Rc();
+    });
+    if (rc.failed()) return rc;
     passDescriptions(end);
     if (gaps.result().failed()) return gaps.result();
     return catalogue.sql().run("UPDATE containers SET freed = ? WHERE id = ?", gaps.freed(), container);
@@ -151,28 +146,23 @@ public:
 private:
     Rc empty(const ContainerStore::Container& container) {
         bool damaged = false;
-        PlacedStreams streams(catalogue_);
-        if (const Rc rc = streams.find(container.id); rc.failed()) return rc;
-        PlacedStream last;
-        for (std::vector<PlacedStream> versions;;) {
-            if (threadStopRequested()) return rc::abortedByUser;
-            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
-            if (versions.empty()) break;
-            if (const Rc rc = move(versions, last, damaged); rc.failed()) return rc;
-        }
-        if (damaged) return rc::crcMismatch;
-        return retell(container);
+        const Rc rc = forPlacedStreams(catalogue_, container.id, [&](std::vector<PlacedStream>& versions) {
+            return move(versions, damaged);
+        });
+        if (rc.ok() && damaged) return rc::crcMismatch;
+        return rc.ok() ? retell(container) : rc;
     }
 
-    Rc move(const std::vector<PlacedStream>& versions, PlacedStream& last, bool& damaged) {
+    // As many of them as a step takes.
+    Rc move(std::vector<PlacedStream>& versions, bool& damaged) {
         ContainerStore::Writer writer;
         writer.useReserve();
         if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
         std::vector<std::pair<PlacedStream, StoredStream>> moved;
         std::uint64_t bytes = 0;
-        for (const PlacedStream& version : versions) {
-            if (bytes > stepBytes) break;
-            last = version;
+        std::size_t taken = 0;
+        for (; taken < versions.size() && bytes <= stepBytes; ++taken) {
+            const PlacedStream& version = versions[taken];
             StoredStream to = writer.place();
             if (version.stream.length != 0)
                 if (const Rc rc = copy(version, writer, to); rc.failed()) {
@@ -186,6 +176,7 @@ private:
             moved.emplace_back(version, to);
             bytes += to.length;
         }
+        versions.resize(taken);
         if (moved.empty()) return {};
         if (const Rc rc = writer.sync(); rc.failed()) return rc;
         return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/threads/threads.h"
 #include "localdb/codes.h"
 #include "storage/containers/stored_places.h"
 
@@ -26,22 +25,17 @@ Rc Retelling::add(ByteView bytes) {
             }
             case Fact::ended: {
                 Seconds when = 0;
-                facts(id);
-                facts(container);
-                facts(when);
+                facts(id, container, when);
                 break;
             }
             case Fact::gone:
-                facts(id);
-                facts(container);
+                facts(id, container);
                 break;
             case Fact::emptied: {
                 std::uint32_t fileSpace = 0;
                 Repository repository{};
                 std::uint64_t before = 0;
-                facts(fileSpace);
-                facts(repository);
-                facts(before);
+                facts(fileSpace, repository, before);
                 std::uint64_t& known = emptied_[{fileSpace, repository}];
                 known = std::max(known, before);
                 break;
@@ -49,9 +43,7 @@ Rc Retelling::add(ByteView bytes) {
             case Fact::rows: {
                 ByteView name, rows;
                 std::int64_t key = 0;
-                facts(name);
-                facts(key);
-                facts(rows);
+                facts(name, key, rows);
                 if (const std::optional<Told> table = findToldTable(name)) rows_.emplace(*table, key);
                 break;
             }
@@ -112,13 +104,13 @@ public:
 
     // Versions without data that lie nowhere get a place.
     Rc placeAll() {
-        return forAll(0, [&](const std::vector<PlacedStream>& versions) -> Rc {
+        return forPlacedStreams(catalogue_, 0, [&](const std::vector<PlacedStream>& versions) -> Rc {
             ContainerStore::Writer writer;
             if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
             return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
                 FirstFailure failure;
                 for (const PlacedStream& version : versions)
-                    failure.note(changes.moveStream(version.id, version.stream, writer.place()));
+                    failure.note(moveStream(changes, version, writer.place()));
                 return failure.result();
             });
         });
@@ -127,7 +119,7 @@ public:
     Rc describe(std::uint32_t container) {
         ContainerStore::Writer writer;
         if (const Rc rc = store_.containers.borrow(catalogue_, container, writer); rc.failed()) return rc;
-        const Rc rc = forAll(container, [&](const std::vector<PlacedStream>& versions) {
+        const Rc rc = forPlacedStreams(catalogue_, container, [&](const std::vector<PlacedStream>& versions) {
             return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
                 FirstFailure failure;
                 for (const PlacedStream& version : versions) failure.note(tellAgain(changes, version));
@@ -140,20 +132,6 @@ public:
     }
 
 private:
-    template <class Step>
-    Rc forAll(std::uint32_t container, Step&& step) {
-        PlacedStreams streams(catalogue_);
-        if (const Rc rc = streams.find(container); rc.failed()) return rc;
-        PlacedStream last;
-        for (std::vector<PlacedStream> versions;;) {
-            if (threadStopRequested()) return rc::abortedByUser;
-            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
-            if (versions.empty()) return {};
-            if (const Rc rc = step(versions); rc.failed()) return rc;
-            last = versions.back();
-        }
-    }
-
     ObjectStore& store_;
     ObjectCatalogue& catalogue_;
     const PolicySet& policy_;
@@ -165,11 +143,9 @@ Rc describeUntold(ObjectStore& store, const PolicySet& policy) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
     std::vector<std::uint32_t> untold;
-    {
-        SqlRows rows = catalogue->sql().query("SELECT id FROM containers WHERE toldOf < versions");
-        while (rows.next()) untold.push_back(rows.number<std::uint32_t>(0));
-        if (rows.result().failed()) return rows.result();
-    }
+    if (const Rc rc = catalogue->sql().list(untold, "SELECT id FROM containers WHERE toldOf < versions");
+        rc.failed())
+        return rc;
     Describer describer(store, *catalogue, policy);
     FirstFailure failure;
     for (const std::uint32_t container : untold) {

@@ -48,9 +48,7 @@ public:
         Rc rc;
         all_ = static_cast<std::uint64_t>(sql_.value(rc, "SELECT sum(live) FROM containers").value_or(0));
         std::vector<std::uint32_t> containers;
-        SqlRows rows = sql_.query("SELECT id FROM containers ORDER BY id");
-        while (rows.next()) containers.push_back(rows.number<std::uint32_t>(0));
-        if (rc.ok()) rc = rows.result();
+        if (rc.ok()) rc = sql_.list(containers, "SELECT id FROM containers ORDER BY id");
         for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
         check_.unopened = seals_.unopened();
         check_.isNoteLost = seals_.isNoteLost();
@@ -76,18 +74,15 @@ private:
         std::uint64_t size = 0;
         if (opened.ok())
             if (const Rc rc = sizeOf(file, size); rc.failed()) return rc;
-        PlacedStreams streams(catalogue_);
-        if (const Rc rc = streams.find(container); rc.failed()) return rc;
-        PlacedStream last;
-        for (std::vector<PlacedStream> versions;; last = versions.back()) {
-            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
-            if (versions.empty()) break;
+        const Rc rc = forPlacedStreams(catalogue_, container, [&](const std::vector<PlacedStream>& versions) {
             moment_.emplace(sql_);
-            for (const PlacedStream& version : versions)
-                if (const Rc rc = checkStream(version, size); rc.failed()) return rc;
+            Rc checked;
+            for (auto version = versions.begin(); checked.ok() && version != versions.end(); ++version)
+                checked = checkStream(*version, size);
             moment_.reset();
-        }
-        return check_.quick || size == 0 ? rc::success : checkDescriptions(container, file, mark);
+            return checked;
+        });
+        return check_.quick || size == 0 || rc.failed() ? rc : checkDescriptions(container, file, mark);
     }
 
     Rc checkStream(const PlacedStream& placed, std::uint64_t size) {
@@ -166,18 +161,14 @@ private:
         std::vector<std::uint64_t> pieces;
         std::vector<PlacedStream> users;
         SqlRows rows = sql_.query(
-            "SELECT version, pieces, container, start FROM usedPieces JOIN versions ON id = version");
+            "SELECT version, container, start, pieces FROM usedPieces JOIN versions ON id = version");
         while (rows.next()) {
-            const auto id = rows.number<std::uint64_t>(0);
-            if (!unpackPieces(id, rows.bytes(1), pieces) || std::ranges::any_of(pieces, isDamaged))
-                users.push_back({id, {rows.number<std::uint32_t>(2), rows.number<std::uint64_t>(3), 0, 0}});
+            const PlacedStream user = placeIn(rows);
+            if (!unpackPieces(user.id, rows.bytes(3), pieces) || std::ranges::any_of(pieces, isDamaged))
+                users.push_back(user);
         }
         if (rc.ok()) rc = rows.result();
-        for (std::size_t i = 0; i < users.size() && rc.ok(); ++i) {
-            soundAgain_.erase(users[i].id);
-            rc = report(users[i]);
-        }
-        return rc;
+        return rc.ok() ? reportAll(users) : rc;
     }
 
     // Versions that no container was asked for, because of what their rows say.
@@ -198,10 +189,7 @@ private:
                                  (info.flags & ObjectInfo::migrationState) != 0;  // its data is on tape
             if (!mayBeEmpty || !isEmpty) lost.push_back({version.id, version.stream});
         }
-        Rc rc = rows.result();
-        for (std::size_t i = 0; i < lost.size() && rc.ok(); ++i)
-            if (!damaged_.contains(lost[i].id)) rc = report(lost[i]);
-        return rc;
+        return rows.result().ok() ? reportAll(lost) : rows.result();
     }
 
     // --- Files in pieces have a digest that their client has made of the whole ---
@@ -259,13 +247,12 @@ private:
         if (damaged_.contains(version.id) || !findDigest(version.stream, expected) ||
             piecesOf(sql_, version.id, pieces).failed())
             return {};
-        const std::size_t count = pieces.size();
         pieces_.begin();
-        pieces_.expect(std::move(pieces));
+        pieces_.expect(pieces);
         Digest md5(DigestType::md5);
         Rc rc = md5.DigestInit();
         std::vector<std::uint8_t> plain;
-        for (std::size_t i = 0; i < count && rc.ok(); ++i) {
+        for (std::size_t i = 0; i < pieces.size() && rc.ok(); ++i) {
             if (threadStopRequested() ||
                 (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes))))
                 return rc::abortedByUser;
@@ -309,10 +296,7 @@ private:
     Rc checkDeltas() {
         std::vector<PlacedStream> lost;
         const auto take = [&lost](SqlRows rows) {
-            while (rows.next())
-                lost.push_back(
-                    {rows.number<std::uint64_t>(0),
-                     {.container = rows.number<std::uint32_t>(1), .start = rows.number<std::uint64_t>(2)}});
+            while (rows.next()) lost.push_back(placeIn(rows));
             return rows.result();
         };
         Rc rc = take(
@@ -325,12 +309,7 @@ private:
                     take(sql_.query("SELECT v.id, v.container, v.start FROM members m JOIN versions v ON "
                                     "v.id = m.member WHERE m.leader = ? AND m.type = ?",
                                     base, groupType::delta));
-        for (const PlacedStream& delta : lost) {
-            if (rc.failed() || damaged_.contains(delta.id)) continue;
-            soundAgain_.erase(delta.id);
-            rc = report(delta);
-        }
-        return rc;
+        return rc.ok() ? reportAll(lost) : rc;
     }
 
     // No answer holds them: see long_texts.h.
@@ -340,16 +319,8 @@ private:
             "SELECT id, container, start FROM objects "
             "WHERE length(path) + length(name) + length(owner) + length(info) > ?",
             mostOfTexts);
-        while (rows.next())
-            tooLong.push_back(
-                {rows.number<std::uint64_t>(0),
-                 {.container = rows.number<std::uint32_t>(1), .start = rows.number<std::uint64_t>(2)}});
-        Rc rc = rows.result();
-        for (const PlacedStream& version : tooLong) {
-            soundAgain_.erase(version.id);
-            if (rc.ok() && !damaged_.contains(version.id)) rc = report(version);
-        }
-        return rc;
+        while (rows.next()) tooLong.push_back(placeIn(rows));
+        return rows.result().ok() ? reportAll(tooLong) : rows.result();
     }
 
     Rc checkSets() {
@@ -374,6 +345,21 @@ private:
             if (check_.damaged) check_.damaged(object);
         }
         return {};
+    }
+
+    static PlacedStream placeIn(const SqlRows& row) {
+        PlacedStream version;
+        row.read(version.id, version.stream.container, version.stream.start);
+        return version;
+    }
+    // Those that were not before.
+    Rc reportAll(const std::vector<PlacedStream>& versions) {
+        Rc rc;
+        for (const PlacedStream& version : versions) {
+            soundAgain_.erase(version.id);
+            if (rc.ok() && !damaged_.contains(version.id)) rc = report(version);
+        }
+        return rc;
     }
 
     enum class Finding : std::uint8_t { damaged, readable };

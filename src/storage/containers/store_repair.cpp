@@ -13,8 +13,6 @@
 namespace zar {
 namespace {
 
-constexpr Seconds day = 24 * 60 * 60;
-
 // Whether it is time for a copy, and nobody else is at it. On its first day a store has none: its
 // containers tell everything.
 Rc claimCopy(SqlDatabase& sql, bool& claimed) {

@@ -19,8 +19,7 @@ Rc PlacedStreams::find(std::uint32_t container) {
     {
         SqlRows row = sql.query("SELECT firstId, lastId FROM containers WHERE id = ?", container);
         if (!row.next()) return row.result();
-        first = row.number<std::uint64_t>(0);
-        last = row.number<std::uint64_t>(1);
+        row.read(first, last);
     }
     Rc rc = take(sql.query("SELECT id, start FROM versions WHERE id BETWEEN ? AND ? AND container = ?", first,
                            last, container),
@@ -57,11 +56,11 @@ Rc PlacedStreams::look(const Place& place, std::vector<PlacedStream>& streams) {
                   "AND container = ? AND start = ?"
                 : "SELECT length, crc, 0, plain FROM versions WHERE id = ? AND container = ? AND start = ?",
         id, container_, place.start);
-    if (row.next())
-        streams.push_back({id,
-                           {container_, place.start, row.number<std::uint64_t>(0),
-                            row.number<std::uint32_t>(1), row.number(2) != 0, row.number<std::uint64_t>(3)},
-                           isPiece});
+    if (row.next()) {
+        StoredStream& stream =
+            streams.emplace_back(id, StoredStream{container_, place.start}, isPiece).stream;
+        row.read(stream.length, stream.crc, stream.hasDigest, stream.plain);
+    }
     return row.result();
 }
 
@@ -69,10 +68,10 @@ Rc PlacedStreams::nowhereBehind(std::uint64_t id, std::vector<PlacedStream>& str
     SqlRows rows = catalogue_.sql().query(
         "SELECT id, start, length, crc FROM versions WHERE container IS NULL AND id > ? ORDER BY id LIMIT ?",
         id, together);
-    while (rows.next())
-        streams.push_back({rows.number<std::uint64_t>(0),
-                           {0, rows.number<std::uint64_t>(1), rows.number<std::uint64_t>(2),
-                            rows.number<std::uint32_t>(3)}});
+    while (rows.next()) {
+        PlacedStream& placed = streams.emplace_back();
+        rows.read(placed.id, placed.stream.start, placed.stream.length, placed.stream.crc);
+    }
     return rows.result();
 }
 

@@ -6,7 +6,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/rc.h"
+#include "base/threads/threads.h"
 #include "options/policy/policy_set.h"
 #include "storage/catalogue/object_changes.h"
 #include "storage/containers/containers.h"
@@ -41,6 +43,21 @@ private:
     std::uint32_t container_ = 0;
     std::vector<Place> places_;
 };
+
+// Gives all of a container to step(streams), some at a time. What comes next is behind the last one that step
+// has left in there.
+template <class Step>
+Rc forPlacedStreams(ObjectCatalogue& catalogue, std::uint32_t container, Step&& step) {
+    PlacedStreams all(catalogue);
+    PlacedStream last;
+    Rc rc = all.find(container);
+    for (std::vector<PlacedStream> streams; rc.ok(); last = streams.back()) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        if (rc = all.behind(last, streams); rc.failed() || streams.empty()) return rc;
+        rc = step(streams);
+    }
+    return rc;
+}
 
 inline Rc moveStream(ObjectChanges& changes, const PlacedStream& placed, const StoredStream& to) {
     return placed.isPiece ? changes.movePiece(placed.id, placed.stream, to)

@@ -94,7 +94,9 @@ public:
         std::ranges::sort(parts_, {}, &Part::number);
         if (!taken_.unread.empty()) {
             if (const Rc rc = leaveRoomForUnread(); rc.failed()) return rc;
-            if (const Rc rc = again_ ? findVersions() : rc::success; rc.failed()) return rc;
+            if (again_)
+                if (const Rc rc = sql_.list(versions_, "SELECT id FROM versions ORDER BY id"); rc.failed())
+                    return rc;
         }
         for (std::size_t next = 0; next < parts_.size();) {
             if (threadStopRequested()) return rc::abortedByUser;
@@ -111,42 +113,37 @@ public:
             // On the way through what is known, the catalogue is not as it was or will be.
             for (std::size_t bytes = 0; next < parts_.size() && (again_ || bytes < stepBytes); ++next)
                 if (const Rc rc = takePart(parts_[next], bytes); rc.failed()) return rc;
-            if (const Rc rc = sql_.run("UPDATE facts SET value = max(value, ?) WHERE name = 'nextVersion'",
-                                       nextVersion_);
-                rc.failed())
-                return rc;
-            if (const Rc rc = transaction.commit(); rc.failed()) return rc;
+            Rc rc =
+                sql_.run("UPDATE facts SET value = max(value, ?) WHERE name = 'nextVersion'", nextVersion_);
+            if (rc.ok()) rc = transaction.commit();
+            if (rc.failed()) return rc;
         }
         bool isUnsettled = false;
-        if (const Rc rc = hasFact(sql_, "unsettled", isUnsettled); rc.failed() || !isUnsettled) return rc;
+        Rc rc = hasFact(sql_, "unsettled", isUnsettled);
+        if (rc.failed() || !isUnsettled) return rc;
         // What had been left in containers that are gone had been removed before.
-        if (const Rc rc = sql_.run(
-                "DELETE FROM versions WHERE container IS NOT NULL AND container NOT IN (SELECT id FROM "
-                "containers)");
-            rc.failed())
-            return rc;
-        if (const Rc rc =
-                sql_.run("DELETE FROM versions WHERE id IN (SELECT CAST(substr(name, 6) AS INTEGER) "
-                         "FROM facts WHERE name GLOB 'gone *')");
-            rc.failed())
-            return rc;
-        if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
-        if (const Rc rc = settlePieces(); rc.failed()) return rc;
+        rc = sql_.run(
+            "DELETE FROM versions WHERE container IS NOT NULL AND container NOT IN (SELECT id FROM "
+            "containers)");
+        if (rc.ok())
+            rc = sql_.run(
+                "DELETE FROM versions WHERE id IN (SELECT CAST(substr(name, 6) AS INTEGER) FROM facts WHERE "
+                "name GLOB 'gone *')");
+        if (rc.ok()) rc = removeLostRows(sql_);
+        if (rc.ok()) rc = settlePieces();
         // Days go on from the last one that is known.
-        if (const Rc rc = sql_.run("INSERT OR REPLACE INTO facts SELECT 'soundTime', inserted - "
-                                   "ifnull((SELECT ahead FROM clocks "
-                                   "WHERE number <= id ORDER BY number DESC LIMIT 1), 0) FROM versions ORDER "
-                                   "BY id DESC LIMIT 1");
-            rc.failed())
-            return rc;
+        if (rc.ok())
+            rc = sql_.run(
+                "INSERT OR REPLACE INTO facts SELECT 'soundTime', inserted - ifnull((SELECT ahead "
+                "FROM clocks WHERE number <= id ORDER BY number DESC LIMIT 1), 0) FROM versions "
+                "ORDER BY id DESC LIMIT 1");
         // With the catalogue other data may be lost, of which a journal knows nothing: the next backups look
         // at everything.
-        if (const Rc rc = sql_.run(
+        if (rc.ok())
+            rc = sql_.run(
                 "UPDATE fileSpaces SET deletion = max(?, max(backStart, backComplete, lastBackup) + 1)",
                 secondsNow());
-            rc.failed())
-            return rc;
-        return countAll();
+        return rc.ok() ? countAll() : rc;
     }
 
 private:
@@ -161,11 +158,6 @@ private:
     }
 
     // What of a known part is not there has been removed. What told so may be unread now.
-    Rc findVersions() {
-        SqlRows rows = sql_.query("SELECT id FROM versions ORDER BY id");
-        while (rows.next()) versions_.push_back(rows.number<std::uint64_t>(0));
-        return rows.result();
-    }
     bool isGone(std::uint64_t version) const {
         return again_ && !taken_.unread.empty() && isKnown_ &&
                !std::ranges::binary_search(versions_, version);
@@ -238,11 +230,11 @@ private:
     // nobody is to refer to them again.
     Rc settlePieces() {
         SqlTransaction transaction(sql_);
-        if (transaction.begun().failed()) return transaction.begun();
-        if (const Rc rc = sql_.run("DELETE FROM pieces WHERE container NOT IN (SELECT id FROM containers)");
-            rc.failed())
-            return rc;
-        if (const Rc rc = countUses(sql_); rc.failed()) return rc;
+        Rc settled = transaction.begun();
+        if (settled.ok())
+            settled = sql_.run("DELETE FROM pieces WHERE container NOT IN (SELECT id FROM containers)");
+        if (settled.ok()) settled = countUses(sql_);
+        if (settled.failed()) return settled;
         SqlRows pieces = sql_.query("SELECT id, container, start FROM pieces");
         while (pieces.next()) {
             if (openContainer(pieces.number<std::uint32_t>(1)).failed() || !hasHoles_ ||
@@ -312,23 +304,18 @@ private:
             }
             case Fact::ended: {
                 Seconds when = 0;
-                facts(id);
-                facts(container);
-                facts(when);
+                facts(id, container, when);
                 return sql_.run("UPDATE versions SET ended = ?, endNumber = ? WHERE id = ?", when, number_,
                                 id);
             }
             case Fact::gone:
-                facts(id);
-                facts(container);
+                facts(id, container);
                 return remove(id, container);
             case Fact::emptied: {
                 std::uint32_t fileSpace = 0;
                 Repository repository{};
                 std::uint64_t before = 0;
-                facts(fileSpace);
-                facts(repository);
-                facts(before);
+                facts(fileSpace, repository, before);
                 return sql_.run(
                     "DELETE FROM versions WHERE id < ?1 AND directory IN (SELECT id FROM directories WHERE "
                     "fileSpace = ?2 AND ?3 IN (repository, ?4))",
@@ -337,9 +324,7 @@ private:
             case Fact::rows: {
                 ByteView table, rows;
                 std::int64_t key = 0;
-                facts(table);
-                facts(key);
-                facts(rows);
+                facts(table, key, rows);
                 return facts.ok() ? replaceToldRows(sql_, table, key, rows) : rc::dbCorrupt;
             }
             case Fact::piece: {

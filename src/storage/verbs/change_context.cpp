@@ -10,6 +10,7 @@
 namespace zar {
 
 std::uint16_t abortReason::of(Rc rc) {
+    if (rc.ok()) return 0;
     if (rc == rc::diskFull) return noSpace;
     if (rc == rc::fileTooLarge) return tooLarge;
     if (rc == rc::notFound) return noSuchObject;

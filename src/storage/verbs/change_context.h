@@ -12,8 +12,12 @@
 namespace zar {
 
 namespace abortReason {
-// For a failure of the server itself.
+// For a failure of the server itself; 0 for none.
 std::uint16_t of(Rc rc);
+// The same where somebody names what need not be there.
+inline std::uint16_t ofSearch(Rc rc) {
+    return rc == rc::notFound ? noMatch : of(rc);
+}
 }  // namespace abortReason
 
 // Who changes something, and by which rules.

@@ -106,15 +106,14 @@ void PendingChanges::endStream() {
     object.isPacked = std::exchange(inChunks_, false);
     Rc rc;
     if (!object.isPacked) {
-        object.length = packer_.length();
-        object.checksum = packer_.checksum();
+        object.length = packer_.sums().length;
+        object.checksum = packer_.sums().checksum;
         object.isPacked = object.length != 0 && object.length <= largestPacked;
         if (object.isPacked) {
             rc = packer_.takeBack(besideChunks_);
         } else {
             if (readInParts_) {
-                parts_.sums = packer_.sums();
-                if (object.length % checkedBlock != 0) parts_.sums.push_back(object.checksum);
+                parts_.sums = packer_.sums().all();
                 object.checks = parts_.pack();
             }
             object.stream = packer_.end();
@@ -428,7 +427,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
             "UPDATE OR REPLACE lastCommits SET session = ?1 WHERE node = ?2 AND mark = ?3 AND session <> ?1",
             session_, context_.node, ByteView(mark));
         if (rc.ok()) rc = transaction.commit();
-        return rc.ok() ? 0 : abortReason::of(rc);
+        return abortReason::of(rc);
     }
 
     ChangeRun run(*catalogue, context_);
