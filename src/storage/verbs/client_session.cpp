@@ -178,8 +178,7 @@ Rc ClientSession::endQuestion(std::uint16_t reason) {
     verb::EndTxn end;
     end.vote = reason == 0 ? Vote::commit : Vote::abort;
     end.abortReasonCode = static_cast<std::uint8_t>(reason);
-    if (const Rc rc = send(line, end); rc.failed()) return rc;
-    return line.flushVerbs();
+    return sendNow(line, end);
 }
 
 void ClientSession::log(const std::u16string& line) {

@@ -21,6 +21,7 @@
 #include "storage/verb_watch.h"
 #include "storage/verbs/pending_changes.h"
 #include "storage/verbs/verb_families.h"
+#include "vserver/answers.h"
 #include "vserver/server_sign_on.h"
 
 namespace zar {

@@ -16,9 +16,7 @@ constexpr std::uint32_t kilobyte = 1024, megabyte = 1024 * kilobyte;
 
 // Small chunks find more and cost more. Of a disk image half as many bytes in a chunk are known
 // again when it is twice as long, and a catalogue of 100 GB has a million of the first size.
-Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
-    verb::DedupParmsQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc parameters(ClientSession& session, const verb::DedupParmsQry& question) {
     verb::DedupParmsQryResp answer;
     answer.version = question.version == 1 ? 1 : 2;
     answer.distDedup = 1;
@@ -36,8 +34,7 @@ Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
     answer.rabinMaskT3 = 2 * megabyte - 1;
     answer.minChunkSizeT3 = 512 * kilobyte;
     answer.maxChunkSizeT3 = 8 * megabyte;
-    if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
-    return session.line.flushVerbs();
+    return sendNow(session.line, answer);
 }
 
 // Clients ask about many chunks before they read the first answer: small ones are looked up together.
@@ -95,7 +92,7 @@ Rc mark(ClientSession& session, const ReceivedVerb& verb) {
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::DedupParmsQry::code, When::always, parameters},
+    answerBy<parameters>(When::always),
     {verb::DedupChunkQry::code, When::always, chunk},
     {verb::DistDedupChunk::code, When::inTransaction, mark},
 };

@@ -17,6 +17,7 @@
 #include "storage/catalogue/stored_runs.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/verbs/client_session.h"
+#include "storage/verbs/retrieval.h"
 #include "storage/verbs/verb_families.h"
 #include "verbs/network_attributes.h"
 #include "wire/all_verbs.h"
@@ -110,7 +111,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
         rc = RestoreMoments::find(catalogue->sql(), session.node, filter.at, filter.firstLater);
     if (rc.failed()) {
         moment.reset();
-        return session.endQuestion(rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
+        return session.endQuestion(abortReason::ofSearch(rc));
     }
 
     bool found = false;
@@ -159,16 +160,14 @@ ObjectFilter filterOf(const Question& question) {
 }
 
 template <class Question, class Answer>
-Rc objectQuestion(ClientSession& session, const ReceivedVerb& verb) {
-    Question question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc objectQuestion(ClientSession& session, const Question& question) {
     return answerObjects<Answer>(session, question.node, filterOf(question));
 }
 
-Rc backQuery(ClientSession& session, const ReceivedVerb& verb) {
+Rc backQuery(ClientSession& session, const verb::BackQry& question) {
     return session.announces(ServerFunction::enhancedRestoreOrder)
-               ? objectQuestion<verb::BackQry, verb::BackQryRespEnhanced2>(session, verb)
-               : objectQuestion<verb::BackQry, verb::BackQryResp>(session, verb);
+               ? objectQuestion<verb::BackQry, verb::BackQryRespEnhanced2>(session, question)
+               : objectQuestion<verb::BackQry, verb::BackQryResp>(session, question);
 }
 
 // What is missing of a moment in the past.
@@ -180,8 +179,7 @@ Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question)
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).find(filterOf(question), files);
-    if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
-    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    if (rc.failed()) return session.endQuestion(abortReason::ofSearch(rc));
     bool found = false;
     for (const ThinnedVersions::File& file : files) {
         if (!rights.sees({question.fsID, ObjType::file, file.hl, file.ll})) continue;
@@ -200,22 +198,14 @@ Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question)
     return session.endQuestion(found ? 0 : abortReason::noMatch);
 }
 
-Rc backQueryEnhanced(ClientSession& session, const ReceivedVerb& verb) {
-    verb::BackQryEnhanced3 question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc backQueryEnhanced(ClientSession& session, const verb::BackQryEnhanced3& question) {
     if (question.defunct == verb::defunctObject) return answerDefunct(session, question);
     ObjectFilter filter = filterOf(question);
     filter.completeGroups = filter.id == 0 && question.avoidGroupInfo != verb::withOpenGroups;
     return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filter);
 }
 
-Rc groupQuery(ClientSession& session, const ReceivedVerb& verb) {
-    return objectQuestion<verb::BackQryGroups, verb::BackQryRespEnhanced3>(session, verb);
-}
-
-Rc activeQuery(ClientSession& session, const ReceivedVerb& verb) {
-    verb::BackActiveQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc activeQuery(ClientSession& session, const verb::BackActiveQry& question) {
     constexpr std::uint8_t all[] = {NamePattern::anyNumber};
     ObjectFilter filter;
     filter.fileSpace = question.fsID;
@@ -351,9 +341,7 @@ Rc answerNumber(ClientSession& session, ObjectCatalogue& catalogue, const verb::
     return session.endQuestion(0);
 }
 
-Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
-    verb::PITReconQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc reconciliationQuery(ClientSession& session, const verb::PITReconQry& question) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
@@ -367,7 +355,6 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
 
     bool found = false;
-    std::vector<Membership> memberships;
     std::vector<std::uint8_t> baseInfo;
     Rc wrong;  // here, not with the connection
     const auto tell = [&](const StoredVersion& version) -> Rc {
@@ -379,11 +366,9 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
         answer.objType = version.name.type;
         setOrder(answer.restoreOrder, version);
         if (version.name.type == ObjType::delta) {
-            wrong = catalogue->memberships(version.id, memberships);
-            const auto base = std::ranges::find(memberships, groupType::delta, &Membership::type);
-            if (wrong.ok() && base != memberships.end()) {
-                answer.groupType = base->type;
-                answer.groupObjId = base->leader;
+            wrong = findBase(*catalogue, version.id, answer.groupObjId);
+            if (wrong.ok() && answer.groupObjId != 0) {
+                answer.groupType = groupType::delta;
                 wrong = addBase(*catalogue, answer, baseInfo);
             }
             if (wrong.failed()) return wrong;
@@ -400,11 +385,11 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::PITReconQry::code, When::inTransaction, reconciliationQuery},
-    {verb::BackQry::code, When::inTransaction, backQuery},
-    {verb::BackQryEnhanced3::code, When::inTransaction, backQueryEnhanced},
-    {verb::BackQryGroups::code, When::inTransaction, groupQuery},
-    {verb::BackActiveQry::code, When::inTransaction, activeQuery},
+    answerBy<reconciliationQuery>(When::inTransaction),
+    answerBy<backQuery>(When::inTransaction),
+    answerBy<backQueryEnhanced>(When::inTransaction),
+    answerBy<objectQuestion<verb::BackQryGroups, verb::BackQryRespEnhanced3>>(When::inTransaction),
+    answerBy<activeQuery>(When::inTransaction),
 };
 
 }  // namespace

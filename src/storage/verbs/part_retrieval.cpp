@@ -34,13 +34,10 @@ Rc sendPart(ClientSession& session, const ObjectPart& part, std::size_t longest,
     return {};
 }
 
-Rc retrieveParts(ClientSession& session, const ReceivedVerb& received) {
-    verb::ObjectRtrvPartial question;
-    if (const Rc rc = received.read(question); rc.failed()) return rc;
+Rc retrieveParts(ClientSession& session, const verb::ObjectRtrvPartial& question) {
     if (question.repository != Repository::backup) return session.endQuestion(abortReason::noMatch);
     if (const Rc rc = session.parts().open(question.versId); rc.failed() && rc != rc::crcMismatch)
-        return session.endQuestion(rc == rc::notFound || rc == rc::accessDenied ? abortReason::noMatch
-                                                                                : abortReason::of(rc));
+        return session.endQuestion(abortReason::ofSearch(rc == rc::accessDenied ? rc::notFound : rc));
     if (session.parts().isAt(question.versId) && session.parts().leadsGroup()) {
         session.useGroup(question.versId);
         if (question.parts.size() == 1 && question.parts[0].offset != 0)
@@ -59,14 +56,14 @@ Rc retrieveParts(ClientSession& session, const ReceivedVerb& received) {
         }
         verb::EndObjData end;
         end.versId = question.versId;
-        end.abortReasonCode = read.ok() ? std::uint8_t{0} : static_cast<std::uint8_t>(abortReason::of(read));
+        end.abortReasonCode = static_cast<std::uint8_t>(abortReason::of(read));
         if (const Rc rc = send(session.line, end); rc.failed()) return rc;
     }
     return session.endQuestion(0);
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::ObjectRtrvPartial::code, When::inTransaction, retrieveParts},
+    answerBy<retrieveParts>(When::inTransaction),
 };
 
 }  // namespace

@@ -72,8 +72,7 @@ private:
         verb::RestoreObjectInfo info;
         info.lanSessions = sessions;
         info.timeStamp = verbDate(restore_->started);
-        if (const Rc rc = send(session_.line, info); rc.failed()) return rc;
-        return session_.line.flushVerbs();
+        return sendNow(session_.line, info);
     }
 
     Rc sendPart(std::vector<StoredVersion>& versions, std::uint16_t& reason) {
@@ -95,8 +94,7 @@ private:
         verb::EndTxn end;
         end.vote = reason == 0 ? Vote::commit : Vote::abort;
         end.abortReasonCode = static_cast<std::uint8_t>(reason);
-        if (const Rc sent = send(session_.line, end); sent.failed()) return sent;
-        return session_.line.flushVerbs();
+        return sendNow(session_.line, end);
     }
 
     Rc announce(const StoredVersion& version, const Secret& key, bool& wanted) {
@@ -112,7 +110,8 @@ private:
         object.clientEncrKey = key;
         wanted = version.name.type != ObjType::delta;
         if (!wanted)
-            if (const Rc rc = addBase(version.id, object); rc.failed()) return rc;
+            if (const Rc rc = findBase(catalogue_, version.id, object.groupObjId); rc.failed()) return rc;
+        if (object.groupObjId != 0) object.groupType = groupType::delta;
         if (const Rc rc = send(session_.line, object); rc.failed()) return rc;
         if (!wanted) {  // is put together when it is asked for by its id
             verb::EndObjData end;
@@ -122,15 +121,6 @@ private:
         }
         const bool asks = request_.confirmsRequested != 0 && restoredSize(version) >= request_.minFileSize;
         return asks && version.stream.length != 0 ? askWhether(wanted) : rc::success;
-    }
-
-    Rc addBase(std::uint64_t delta, verb::BackInsNormEnhanced& object) {
-        if (const Rc rc = catalogue_.memberships(delta, memberships_); rc.failed()) return rc;
-        const auto base = std::ranges::find(memberships_, groupType::delta, &Membership::type);
-        if (base == memberships_.end()) return {};
-        object.groupType = base->type;
-        object.groupObjId = base->leader;
-        return {};
     }
 
     std::u16string_view classOf(std::uint32_t number) {
@@ -158,8 +148,7 @@ private:
         return {};
     }
     Rc askWhether(bool& wanted) {
-        if (const Rc rc = send(session_.line, verb::Confirm()); rc.failed()) return rc;
-        if (const Rc rc = session_.line.flushVerbs(); rc.failed()) return rc;
+        if (const Rc rc = sendNow(session_.line, verb::Confirm()); rc.failed()) return rc;
         ReceivedVerb verb;
         verb::ConfirmRespNum answer;
         do {
@@ -176,7 +165,6 @@ private:
     const RestoreQuestions& questions_;
     const std::shared_ptr<StreamedRestore> restore_;
     RestoreSender sender_;
-    std::vector<Membership> memberships_;
     const std::uint64_t bytes_;  // of data in a part
     std::uint32_t classNumber_ = 0;
     std::u16string className_;
@@ -185,8 +173,7 @@ private:
 Rc endStream(ClientSession& session, std::uint16_t reason) {
     verb::EndNoQueryRestore end;
     end.abortReasonCode = static_cast<std::uint8_t>(reason);
-    if (const Rc rc = send(session.line, end); rc.failed()) return rc;
-    return session.line.flushVerbs();
+    return sendNow(session.line, end);
 }
 
 Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
@@ -212,8 +199,7 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
     ReadRights rights;
     rc = rights.find(session.asker(), *catalogue, asked.node);
     if (rc.ok() && !rights.seesFileSpace(asked.fsID)) rc = rc::notFound;
-    if (rc.failed())
-        return endStream(session, rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
+    if (rc.failed()) return endStream(session, abortReason::ofSearch(rc));
 
     RestoreQuestions questions(asked);
     if (!restore)
@@ -263,19 +249,17 @@ Rc restoreQuery(ClientSession& session, const ReceivedVerb&) {
     return session.endQuestion(restores.empty() ? abortReason::noMatch : 0);
 }
 
-Rc cancelRestore(ClientSession& session, const ReceivedVerb& verb) {
-    verb::CancelRestore question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc cancelRestore(ClientSession& session, const verb::CancelRestore& question) {
     CataloguePool::Lease catalogue;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = session.restores.end(*catalogue, session.node, secondsOf(question.restStartTime));
-    return session.endQuestion(rc.ok() ? 0 : abortReason::of(rc));
+    return session.endQuestion(abortReason::of(rc));
 }
 
 constexpr AnswerRow answers[] = {
     {verb::NoQueryRestoreEnh::code, When::always, noQueryRestore},
     {verb::RestoreQry::code, When::inTransaction, restoreQuery},
-    {verb::CancelRestore::code, When::inTransaction, cancelRestore},
+    answerBy<cancelRestore>(When::inTransaction),
 };
 
 }  // namespace

@@ -65,7 +65,7 @@ private:
         if (rc.failed() || !place.has(StoredVersion::hasPieces)) return rc;
         std::vector<std::uint64_t> pieces;
         if (const Rc listed = piecesOf(catalogue_->sql(), id, pieces); listed.failed()) return listed;
-        place.firstPiece = pieces_.expect(std::move(pieces));
+        place.firstPiece = pieces_.expect(pieces);
         return {};
     }
 
@@ -274,33 +274,31 @@ private:
     FoundObjects found_{session_.asker()};
 };
 
-Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
-    ObjectIds ids;
-    Repository from{};
-    if (const auto enhanced = readVerb<verb::ObjRtrvEnhanced>(verb.view())) {
-        ids = enhanced->versIdList;
-        from = enhanced->repository;
-    } else {
-        verb::ObjRtrv question;
-        if (const Rc rc = verb.read(question); rc.failed()) return rc;
-        ids = question.versIdList;
-        from = question.repository;
-    }
-    if (from == Repository::disasterBackup) return session.endQuestion(abortReason::noMatch);
+template <class Question>
+Rc retrieve(ClientSession& session, const Question& question) {
+    if (question.repository == Repository::disasterBackup) return session.endQuestion(abortReason::noMatch);
     std::uint16_t reason = 0;
-    if (const Rc rc = Retrieval(session).send(ids, reason); rc.failed()) return rc;
-    return session.endQuestion(reason);
+    const Rc rc = Retrieval(session).send(question.versIdList, reason);
+    return rc.ok() ? session.endQuestion(reason) : rc;
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::ObjRtrv::code, When::inTransaction, retrieve},
-    {verb::ObjRtrvEnhanced::code, When::inTransaction, retrieve},
+    answerBy<retrieve<verb::ObjRtrv>>(When::inTransaction),
+    answerBy<retrieve<verb::ObjRtrvEnhanced>>(When::inTransaction),
 };
 
 }  // namespace
 
 Rc sendObjects(ClientSession& session, const ObjectIds& ids, Announce announce, std::uint16_t& reason) {
     return Retrieval(session, std::move(announce)).send(ids, reason);
+}
+
+Rc findBase(ObjectCatalogue& catalogue, std::uint64_t delta, std::uint64_t& base) {
+    std::vector<Membership> memberships;
+    if (const Rc rc = catalogue.memberships(delta, memberships); rc.failed()) return rc;
+    const auto found = std::ranges::find(memberships, groupType::delta, &Membership::type);
+    base = found == memberships.end() ? 0 : found->leader;
+    return {};
 }
 
 extern const VerbFamily retrievalVerbs{answers};

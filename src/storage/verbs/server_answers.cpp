@@ -12,18 +12,11 @@
 #include "storage/verbs/client_events.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
-#include "vserver/answers.h"
 #include "wire/all_verbs.h"
 #include "wire/line_owner.h"
 
 namespace zar {
 namespace {
-
-template <class Verb>
-Rc answerWith(ClientSession& session, const Verb& verb) {
-    if (const Rc rc = send(session.line, verb); rc.failed()) return rc;
-    return session.line.flushVerbs();
-}
 
 // What the owner has set. A backup of this machine leaves the server's own directory out: it
 // would grow with each run.
@@ -52,13 +45,13 @@ verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpR
 }
 
 Rc ping(ClientSession& session, const ReceivedVerb&) {
-    return answerWith(session, verb::Ping());
+    return sendNow(session.line, verb::Ping());
 }
 
 Rc time(ClientSession& session, const ReceivedVerb&) {
     verb::TimeQryResp answer;
     answer.serverDate = answer.gmtDate = dateGetCurrentUtc();
-    return answerWith(session, answer);
+    return sendNow(session.line, answer);
 }
 
 Rc options(ClientSession& session, const ReceivedVerb&) {
@@ -80,9 +73,7 @@ Rc options(ClientSession& session, const ReceivedVerb&) {
 }
 
 template <class Question>
-Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
-    Question question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc policySet(ClientSession& session, const Question& question) {
     // Whoever may read another node's objects sees their classes.
     if (!session.asker().isOwnNode(question.node)) {
         CataloguePool::Lease catalogue;
@@ -98,21 +89,19 @@ Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
     return rc.ok() ? session.endQuestion(0) : rc;
 }
 
-Rc proxyBegin(ClientSession& session, const ReceivedVerb& verb) {
+Rc proxyBegin(ClientSession& session, const verb::ProxyNodeBegin& question) {
     constexpr std::uint16_t notAllowed = 1;
-    verb::ProxyNodeBegin question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
     verb::ProxyNodeOpResp answer;
     answer.opType = 1;
     if (session.actFor(question.targetNode.text(session.line.textRules())).failed()) answer.opRc = notAllowed;
-    return answerWith(session, answerOfSignOn(session, answer));
+    return sendNow(session.line, answerOfSignOn(session, answer));
 }
 
 Rc proxyEnd(ClientSession& session, const ReceivedVerb&) {
     verb::ProxyNodeOpResp answer;
     answer.opType = 2;
     if (const Rc rc = session.actFor({}); rc.failed()) return rc;
-    return answerWith(session, answerOfSignOn(session, answer));
+    return sendNow(session.line, answerOfSignOn(session, answer));
 }
 
 Rc claimLine(ClientSession& session, const std::u16string& mark) {
@@ -134,9 +123,7 @@ Rc ownersOfLine(ClientSession& session, const std::u16string& mark) {
 }
 
 // Who may act for a node is told to that node and to those.
-Rc agentsOf(ClientSession& session, const ReceivedVerb& verb) {
-    verb::ProxyNodeQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc agentsOf(ClientSession& session, const verb::ProxyNodeQry& question) {
     const std::u16string target = question.targetNode.text(session.line.textRules());
     if (question.qryType == lineOwner::isMine) return claimLine(session, target);
     if (question.qryType == lineOwner::isWhose) return ownersOfLine(session, target);
@@ -167,7 +154,7 @@ Rc agentsOf(ClientSession& session, const ReceivedVerb& verb) {
 Rc administrator(ClientSession& session, const ReceivedVerb&) {
     verb::SignOnAsAdminResp answer;
     answer.resultCode = signOnResult::refused;
-    return answerWith(session, answer);
+    return sendNow(session.line, answer);
 }
 
 // For questions about what this server never has.
@@ -179,14 +166,13 @@ constexpr AnswerRow answers[] = {
     {verb::Ping::code, When::always, ping},
     {verb::TimeQry::code, When::always, time},
     {verb::EventLog::code, When::always, noteEvent},
-    {verb::ProxyNodeBegin::code, When::always, proxyBegin},
+    answerBy<proxyBegin>(When::always),
     {verb::ProxyNodeEnd::code, When::always, proxyEnd},
     {verb::SignOnAsAdmin::code, When::always, administrator},
     {verb::OptQry::code, When::inTransaction, options},
-    {verb::PSQry::code, When::inTransaction, policySet<verb::PSQry>},
-    {verb::PSQryEnhanced::code, When::inTransaction, policySet<verb::PSQryEnhanced>},
-
-    {verb::ProxyNodeQry::code, When::always, agentsOf},
+    answerBy<policySet<verb::PSQry>>(When::inTransaction),
+    answerBy<policySet<verb::PSQryEnhanced>>(When::inTransaction),
+    answerBy<agentsOf>(When::always),
     {verb::QryNodes::code, When::always, nothingFound},
     {verb::ObjectSetQuery::code, When::inTransaction, nothingFound},
     {verb::FSObjectSetQry::code, When::inTransaction, nothingFound},

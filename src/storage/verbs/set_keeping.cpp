@@ -66,9 +66,7 @@ private:
     const ClientSession& session_;
 };
 
-Rc listSets(ClientSession& session, const ReceivedVerb& verb) {
-    verb::ObjectSetQuery question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc listSets(ClientSession& session, const verb::ObjectSetQuery& question) {
     const NamePattern wanted(question.objectSetName.wire());
     std::uint16_t reason = abortReason::noMatch;
     for (const KeptSet& set : keptSets(session.store, session.nodeName)) {
@@ -81,7 +79,7 @@ Rc listSets(ClientSession& session, const ReceivedVerb& verb) {
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::ObjectSetQuery::code, When::always, listSets},
+    answerBy<listSets>(When::always),
     {verb::FSObjectSetQry::code, When::always, answerFromKeptSet},
     {verb::ObjectSetContentsQuery::code, When::always, answerFromKeptSet},
 };

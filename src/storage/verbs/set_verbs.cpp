@@ -139,8 +139,9 @@ private:
         for (const StoredVersion& version : versions) {
             std::uint64_t base = 0;
             if (version.name.type == ObjType::delta) {
-                if (const Rc rc = findBase(version.id, base); rc.failed()) {
-                    reason = abortReason::of(rc);
+                const Rc rc = findBase(catalogue_, version.id, base);
+                if (rc.failed() || base == 0) {
+                    reason = rc.failed() ? abortReason::of(rc) : abortReason::noSuchObject;
                     return {};
                 }
                 items.push_back({&version, base, true});
@@ -160,14 +161,6 @@ private:
         // A set without what was removed meanwhile would not be whole.
         if (rc.ok() && reason == 0 && sent != ids.size()) reason = abortReason::noSuchObject;
         return rc;
-    }
-
-    Rc findBase(std::uint64_t id, std::uint64_t& base) {
-        if (const Rc rc = catalogue_.memberships(id, memberships_); rc.failed()) return rc;
-        const auto found = std::ranges::find(memberships_, groupType::delta, &Membership::type);
-        if (found == memberships_.end()) return rc::notFound;
-        base = found->leader;
-        return {};
     }
 
     Rc announce(const StoredFileSpace& fileSpace, const Item& item, const Secret& key) {
@@ -203,7 +196,6 @@ private:
     const verb::ObjectNoQueryRestore& request_;
     const std::uint32_t days_;
     Seconds moment_;
-    std::vector<Membership> memberships_;
 };
 
 // Administrators ask for any node, and are it until they have their answer.
@@ -257,8 +249,7 @@ Rc makeSet(ClientSession& session, const ReceivedVerb& verb) {
     if (!heard.is<verb::EndTxnResp>()) return refuseVerb(session.line, heard, verb::EndTxnResp::code);
     verb::EndObjectNoQueryRestore end;
     end.abortReasonCode = static_cast<std::uint8_t>(reason);
-    if (const Rc rc = send(session.line, end); rc.failed()) return rc;
-    return session.line.flushVerbs();
+    return sendNow(session.line, end);
 }
 
 constexpr AnswerRow answers[] = {

@@ -25,27 +25,22 @@ Rc beginTxn(ClientSession& session, const ReceivedVerb&) {
     return {};
 }
 
-Rc endTxn(ClientSession& session, const ReceivedVerb& verb) {
-    verb::EndTxn end;
-    if (const Rc rc = verb.read(end); rc.failed()) return rc;
+Rc endTxn(ClientSession& session, const verb::EndTxn& end) {
     std::uint64_t leader = 0;
     return session.endQuestion(finish(session, end.vote, end.abortReasonCode, leader));
 }
 
-Rc endTxnEnhanced(ClientSession& session, const ReceivedVerb& verb) {
-    verb::EndTxnEnhanced end, answer;
-    if (const Rc rc = verb.read(end); rc.failed()) return rc;
+Rc endTxnEnhanced(ClientSession& session, const verb::EndTxnEnhanced& end) {
+    verb::EndTxnEnhanced answer;
     answer.abortReasonCode = finish(session, end.vote, end.abortReasonCode, answer.grpLeader);
     answer.vote = answer.abortReasonCode == 0 ? Vote::commit : Vote::abort;
-    if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
-    return session.line.flushVerbs();
+    return sendNow(session.line, answer);
 }
 
 Rc confirm(ClientSession& session, const ReceivedVerb&) {
     verb::ConfirmResp answer;
     answer.resp = session.changes().isWellSoFar() ? ConfirmAnswer::yes : ConfirmAnswer::no;
-    if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
-    return session.line.flushVerbs();
+    return sendNow(session.line, answer);
 }
 
 Rc data(ClientSession& session, const ReceivedVerb& verb) {
@@ -57,8 +52,8 @@ Rc data(ClientSession& session, const ReceivedVerb& verb) {
 constexpr AnswerRow answers[] = {
     {verb::BeginTxn::code, When::always, beginTxn},
     {verb::BeginTxnEnhanced::code, When::always, beginTxn},
-    {verb::EndTxn::code, When::registering, endTxn},
-    {verb::EndTxnEnhanced::code, When::registering, endTxnEnhanced},
+    answerBy<endTxn>(When::registering),
+    answerBy<endTxnEnhanced>(When::registering),
     {verb::Confirm::code, When::inTransaction, confirm},
     {verb::Data::code, When::inTransaction, data},
     {verb::ExtData::code, When::inTransaction, data},

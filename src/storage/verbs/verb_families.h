@@ -15,13 +15,13 @@
 #include <span>
 
 #include "base/rc.h"
+#include "session/conversation/buffer_lease.h"
 #include "wire/verb_reader.h"
 
 namespace zar {
 
 class ChangeRun;
 class ClientSession;
-class ReceivedVerb;
 
 enum class When : std::uint8_t {
     always,
@@ -71,6 +71,19 @@ inline constexpr Change changeBy = {
     },
 };
 
+// The same for an answer:
+//     Rc archives(ClientSession& session, const verb::ArchQry& question);
+template <class Verb>
+Verb verbOf(Rc (*)(ClientSession&, const Verb&));
+template <auto answer>
+constexpr AnswerRow answerBy(When when) {
+    using Verb = decltype(verbOf(answer));
+    return {Verb::code, when, [](ClientSession& session, const ReceivedVerb& received) {
+                Verb verb;
+                const Rc rc = received.read(verb);
+                return rc.ok() ? answer(session, verb) : rc;
+            }};
+}
 // One of the two, or neither for a verb that this server does not serve.
 struct ServedVerb {
     const AnswerRow* answer = nullptr;
