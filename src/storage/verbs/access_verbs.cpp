@@ -67,18 +67,15 @@ std::uint16_t define(ChangeRun& run, const Verb& verb) {
     if (verb.node.empty() ||
         (verb.repository != Repository::backup && verb.repository != Repository::archive))
         return abortReason::notServed;
-    if (verb.fsId != 0) {
-        StoredFileSpace* fileSpace = nullptr;
-        if (const std::uint16_t refused = run.own(verb.fsId, fileSpace)) return refused;
-    }
+    if (verb.fsId != 0)
+        if (const std::uint16_t refused = run.own(verb.fsId)) return refused;
     if (const std::uint16_t refused = checkReader(run, verb.node.wire())) return refused;
     run.objects.description.rows(Told::accessRules, run.context.node);
     std::uint16_t codePage = 0;
     if constexpr (requires { verb.codePage; }) codePage = verb.codePage;
-    const Rc rc = run.catalogue.sql().run(
+    return abortReason::of(run.catalogue.sql().run(
         "INSERT INTO accessRules VALUES(NULL, ?, ?, ?, ?, ?, ?, ?, ?)", run.context.node, verb.repository,
-        verb.node.wire(), verb.owner.wire(), verb.fsId, verb.hl.wire(), verb.ll.wire(), codePage);
-    return rc.ok() ? 0 : abortReason::of(rc);
+        verb.node.wire(), verb.owner.wire(), verb.fsId, verb.hl.wire(), verb.ll.wire(), codePage));
 }
 
 std::uint16_t remove(ChangeRun& run, const verb::AuthDel& verb) {

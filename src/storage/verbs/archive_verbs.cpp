@@ -19,9 +19,6 @@
 namespace zar {
 namespace {
 
-constexpr Seconds day = 24 * 60 * 60;
-constexpr std::uint16_t noLimit = 0xFFFF;
-
 // --- Questions ---
 
 struct StoredArchive {
@@ -131,25 +128,20 @@ Rc sendArchives(ClientSession& session, const verb::ArchQry& question, std::uint
     return {};
 }
 
-Rc archives(ClientSession& session, const ReceivedVerb& verb) {
-    verb::ArchQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc archives(ClientSession& session, const verb::ArchQry& question) {
     std::uint16_t reason = 0;
-    if (const Rc rc = sendArchives(session, question, reason); rc.failed()) return rc;
-    return session.endQuestion(reason);
+    const Rc rc = sendArchives(session, question, reason);
+    return rc.ok() ? session.endQuestion(reason) : rc;
 }
 
 // One answer for each description, file space and owner of what the session may see, with the date of the
 // first object.
-Rc descriptions(ClientSession& session, const ReceivedVerb& verb) {
-    verb::ArchDescQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+Rc descriptions(ClientSession& session, const verb::ArchDescQry& question) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
-    if (rc.failed())
-        return session.endQuestion(rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
+    if (rc.failed()) return session.endQuestion(abortReason::ofSearch(rc));
 
     const NamePattern wanted(question.descr.wire()), owner(question.owner.wire());
     const DateBounds inserted(question.insDateLowerBound, question.insDateUpperBound);
@@ -225,20 +217,11 @@ ArchiveFacts factsOf(const ChangeRun& run, std::uint32_t mgmtClass, ByteView des
 
 template <class Verb>
 std::uint16_t archIns(ChangeRun& run, const Verb& verb) {
-    NewVersion version = versionOf(verb, run.stream);
-    version.name.repository = Repository::archive;
-    std::uint16_t refused = 0;
-    if constexpr (requires { verb.fsName; }) {
-        refused = placeByName(run, verb, version);
-        if (refused == 0) refused = keepObjectKey(run, verb.clientEncrKey, version);
-    } else {
-        refused = placeByNumber(run, verb, version);
-    }
-    if (refused) return refused;
+    NewVersion version;
+    if (const std::uint16_t refused = takeVersion(run, verb, Repository::archive, version)) return refused;
     version.archive = factsOf(run, version.mgmtClass, verb.descr.wire());
     std::uint64_t id = 0;
-    const Rc rc = run.objects.insert(version, id);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(run.objects.insert(version, id));
 }
 
 // --- Changes to one archive of the session's node ---
@@ -246,7 +229,7 @@ std::uint16_t archIns(ChangeRun& run, const Verb& verb) {
 std::uint16_t findOwn(ChangeRun& run, std::uint64_t id, StoredArchive& archive) {
     Rc rc = run.objects.checkOwned(id, run.context.node, Repository::archive);
     if (rc.ok()) rc = readArchive(run.catalogue, id, archive);
-    return rc.ok() ? 0 : rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
+    return abortReason::ofSearch(rc);
 }
 
 std::uint16_t archDel(ChangeRun& run, const verb::ArchDel& verb) {
@@ -255,8 +238,7 @@ std::uint16_t archDel(ChangeRun& run, const verb::ArchDel& verb) {
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
     if (archive.held) return abortReason::held;
     run.objects.tellRemovals();
-    const Rc rc = run.objects.removeArchived(verb.versId);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(run.objects.removeArchived(verb.versId));
 }
 
 std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
@@ -285,17 +267,15 @@ std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
                         "'nextVersion') WHERE version = ?",
                         now.lastDay, verb.versId));
     }
-    return failure.result().ok() ? 0 : abortReason::of(failure.result());
+    return abortReason::of(failure.result());
 }
 
 std::uint16_t archRename(ChangeRun& run, const verb::ArchRename& verb) {
-    StoredFileSpace* fileSpace = nullptr;
     StoredArchive archive;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
+    if (const std::uint16_t refused = run.own(verb.fsID)) return refused;
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
-    const Rc rc = run.objects.moveArchived(
-        verb.versId, {verb.fsID, verb.objType, verb.newhl.wire(), verb.newll.wire(), Repository::archive});
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(run.objects.moveArchived(
+        verb.versId, {verb.fsID, verb.objType, verb.newhl.wire(), verb.newll.wire(), Repository::archive}));
 }
 
 // What the signal changes in the row. Days begin to count with the event, and none ends before
@@ -331,8 +311,8 @@ std::uint16_t objectSignal(ChangeRun& run, const verb::ObjectSignal& verb) {
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::ArchQry::code, When::inTransaction, archives},
-    {verb::ArchDescQry::code, When::inTransaction, descriptions},
+    answerBy<archives>(When::inTransaction),
+    answerBy<descriptions>(When::inTransaction),
 };
 constexpr ChangeRow changes[] = {
     {verb::ArchIns::code, Data::follows, changeBy<archIns<verb::ArchIns>>},

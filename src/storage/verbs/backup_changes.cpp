@@ -24,7 +24,7 @@ std::uint16_t tieToBase(ChangeRun& run, NewVersion& version) {
     if (rc == rc::notFound) return abortReason::noSuchBase;
     version.group = Membership{groupType::delta, base};
     version.extras.recognitionToken.clear();
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(rc);
 }
 
 std::uint16_t insert(ChangeRun& run, NewVersion& version) {
@@ -42,7 +42,7 @@ std::uint16_t insert(ChangeRun& run, NewVersion& version) {
     // A member goes with its leader: without one it would stay for ever.
     if (version.group && version.group->leader != run.leader)
         if (const Rc rc = run.objects.checkOwned(version.group->leader, run.context.node); rc.failed())
-            return rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
+            return abortReason::ofSearch(rc);
 
     std::uint64_t id = 0;
     if (const Rc rc = run.objects.insert(version, id); rc.failed()) return abortReason::of(rc);
@@ -50,38 +50,16 @@ std::uint16_t insert(ChangeRun& run, NewVersion& version) {
     if (!leads) return 0;
     run.leader = id;
     if (run.group.action == GroupAction::close) run.group.action = {};
-    const Rc rc =
-        run.objects.addMembers(id, run.group.type, std::exchange(run.group.waiting, {}), run.context.node);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(
+        run.objects.addMembers(id, run.group.type, std::exchange(run.group.waiting, {}), run.context.node));
 }
 
-std::uint16_t backIns(ChangeRun& run, const verb::BackIns& verb) {
-    NewVersion version = versionOf(verb, run.stream);
-    const std::uint16_t refused = placeByNumber(run, verb, version);
-    return refused ? refused : insert(run, version);
-}
-
-std::uint16_t backInsEnhanced(ChangeRun& run, const verb::BackInsEnhanced& verb) {
-    NewVersion version = versionOf(verb, run.stream);
-    version.extras.recognitionToken = copied(verb.recogToken);
-    version.extras.clientHeader = copied(verb.clientDataHdr);
-    const std::uint16_t refused = placeByNumber(run, verb, version);
-    return refused ? refused : insert(run, version);
-}
-
-std::uint16_t backInsNorm(ChangeRun& run, const verb::BackInsNorm& verb) {
-    NewVersion version = versionOf(verb, run.stream);
-    const std::uint16_t refused = placeByName(run, verb, version);
-    return refused ? refused : insert(run, version);
-}
-
-std::uint16_t backInsNormEnhanced(ChangeRun& run, const verb::BackInsNormEnhanced& verb) {
-    NewVersion version = versionOf(verb, run.stream);
-    version.extras.recognitionToken = copied(verb.recogToken);
-    version.extras.clientHeader = copied(verb.clientDataHdr);
-    if (const std::uint16_t refused = keepObjectKey(run, verb.clientEncrKey, version)) return refused;
-    if (verb.groupObjId != 0) version.group = Membership{verb.groupType, verb.groupObjId};
-    const std::uint16_t refused = placeByName(run, verb, version);
+template <class Verb>
+std::uint16_t backIns(ChangeRun& run, const Verb& verb) {
+    NewVersion version;
+    if constexpr (requires { verb.groupObjId; })
+        if (verb.groupObjId != 0) version.group = Membership{verb.groupType, verb.groupObjId};
+    const std::uint16_t refused = takeVersion(run, verb, Repository::backup, version);
     return refused ? refused : insert(run, version);
 }
 
@@ -93,49 +71,37 @@ ObjectKey nameOf(const Verb& verb) {
 }
 
 std::uint16_t backDel(ChangeRun& run, const verb::BackDel& verb) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
-    const Rc rc = run.objects.expire(nameOf(verb));
-    return rc.ok() ? 0 : abortReason::of(rc);
+    const std::uint16_t refused = run.own(verb.fsID);
+    return refused ? refused : abortReason::of(run.objects.expire(nameOf(verb)));
 }
 
 std::uint16_t backUpd(ChangeRun& run, const verb::BackUpd& verb) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
     std::optional<ByteView> owner, info;
     if (verb.actionVector & 1) owner = verb.owner.wire();
     if (verb.actionVector & 2) info = verb.objInfo;
-    const Rc rc = run.objects.update(nameOf(verb), owner, info);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    const std::uint16_t refused = run.own(verb.fsID);
+    return refused ? refused : abortReason::of(run.objects.update(nameOf(verb), owner, info));
 }
 
 std::uint16_t backRebind(ChangeRun& run, const verb::BackRebind& verb) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
+    if (const std::uint16_t refused = run.own(verb.fsID)) return refused;
     const Rc rc = run.objects.rebind(nameOf(verb), verb.newMgmtClass);
-    return rc.ok() || rc == rc::notFound ? 0 : abortReason::of(rc);
+    return rc == rc::notFound ? 0 : abortReason::of(rc);
 }
 
-std::uint16_t backRename(ChangeRun& run, const verb::BackRename& verb) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
-    const Rc rc = run.objects.rename(nameOf(verb), verb.newhl.wire(), verb.newll.wire(), false);
-    return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::duplicateObject : abortReason::of(rc);
-}
-
-std::uint16_t backRenameEnhanced(ChangeRun& run, const verb::BackRenameEnhanced& verb) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
-    const bool merge = verb.merge != 0 || verb.forceMerge != 0;
+template <class Verb>
+std::uint16_t backRename(ChangeRun& run, const Verb& verb) {
+    if (const std::uint16_t refused = run.own(verb.fsID)) return refused;
+    bool merge = false;
+    if constexpr (requires { verb.merge; }) merge = verb.merge != 0 || verb.forceMerge != 0;
     const Rc rc = run.objects.rename(nameOf(verb), verb.newhl.wire(), verb.newll.wire(), merge);
-    return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::duplicateObject : abortReason::of(rc);
+    return rc == rc::alreadyExists ? abortReason::duplicateObject : abortReason::of(rc);
 }
 
 std::uint16_t objectDel(ChangeRun& run, const verb::ObjectDel& verb) {
     if (!run.context.settings.backupDelete && !run.objects.isOpenLeader(verb.versId))
         return abortReason::notServed;
-    const Rc rc = run.objects.remove(verb.versId, run.context.node);
-    return rc.ok() ? 0 : rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
+    return abortReason::ofSearch(run.objects.remove(verb.versId, run.context.node));
 }
 
 std::uint16_t groupHandler(ChangeRun& run, const verb::GroupHandler& verb) {
@@ -160,19 +126,19 @@ std::uint16_t groupHandler(ChangeRun& run, const verb::GroupHandler& verb) {
         default:
             return abortReason::notServed;
     }
-    return rc.ok() ? 0 : rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
+    return abortReason::ofSearch(rc);
 }
 
 constexpr ChangeRow changes[] = {
-    {verb::BackIns::code, Data::follows, changeBy<backIns>},
-    {verb::BackInsEnhanced::code, Data::follows, changeBy<backInsEnhanced>},
-    {verb::BackInsNorm::code, Data::follows, changeBy<backInsNorm>},
-    {verb::BackInsNormEnhanced::code, Data::follows, changeBy<backInsNormEnhanced>},
+    {verb::BackIns::code, Data::follows, changeBy<backIns<verb::BackIns>>},
+    {verb::BackInsEnhanced::code, Data::follows, changeBy<backIns<verb::BackInsEnhanced>>},
+    {verb::BackInsNorm::code, Data::follows, changeBy<backIns<verb::BackInsNorm>>},
+    {verb::BackInsNormEnhanced::code, Data::follows, changeBy<backIns<verb::BackInsNormEnhanced>>},
     {verb::BackDel::code, Data::none, changeBy<backDel>},
     {verb::BackUpd::code, Data::none, changeBy<backUpd>},
     {verb::BackRebind::code, Data::none, changeBy<backRebind>},
-    {verb::BackRename::code, Data::none, changeBy<backRename>},
-    {verb::BackRenameEnhanced::code, Data::none, changeBy<backRenameEnhanced>},
+    {verb::BackRename::code, Data::none, changeBy<backRename<verb::BackRename>>},
+    {verb::BackRenameEnhanced::code, Data::none, changeBy<backRename<verb::BackRenameEnhanced>>},
     {verb::ObjectDel::code, Data::goes, changeBy<objectDel>},
     {verb::GroupHandler::code, Data::none, changeBy<groupHandler>},
 };

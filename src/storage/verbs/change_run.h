@@ -34,6 +34,10 @@ public:
 
     // The file space, when it belongs to the session's node. 0, or the reason for an abort.
     std::uint16_t own(std::uint32_t fileSpace, StoredFileSpace*& record);
+    std::uint16_t own(std::uint32_t fileSpace) {
+        StoredFileSpace* record = nullptr;
+        return own(fileSpace, record);
+    }
     // Backups of this user.
     StoredRuns runsIn(std::uint32_t fileSpace) {
         return {catalogue.sql(), fileSpace, context.session.client.owner};

@@ -51,23 +51,16 @@ Rc sendFileSpace(ClientSession& session, const StoredFileSpace& fs) {
     return send(session.line, answer);
 }
 
-Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
-    verb::FSQryEnhanced question;
-    if (verb.read(question).failed()) {
-        verb::FSQry older;
-        if (const Rc rc = verb.read(older); rc.failed()) return rc;
-        question.node = older.node;
-        question.fsName = older.fsName;
-    }
+template <class Question>
+Rc fileSpaces(ClientSession& session, const Question& question) {
     const ByteView name = question.fsName.wire();
     CataloguePool::Lease catalogue;
     ReadRights rights;
     std::vector<StoredFileSpace> all;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
-    if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
     if (rc.ok()) rc = catalogue->listFileSpaces(rights.node(), all);
-    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    if (rc.failed()) return session.endQuestion(abortReason::ofSearch(rc));
     const NamePattern pattern(name);
     const auto sendOne =
         session.announces(ServerFunction::version7_1)  ? sendFileSpace<verb::FSQryRespEnhanced2>
@@ -98,7 +91,7 @@ std::uint16_t fsAdd(ChangeRun& run, const verb::FSAdd& verb) {
     record.capacity = verb.capacity;
     const Rc rc = run.catalogue.saveFileSpace(record);
     run.objects.description.rows(Told::fileSpaces, record.id);
-    return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
+    return rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }
 
 // Archives that are held stay, and so does what they lie in.
@@ -130,7 +123,7 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     const Rc rc = deleteFileSpace(run.catalogue, run.objects, *fileSpace,
                                   one ? verb.repository : Repository::all, run.now);
     run.forgetFileSpaces();
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(rc);
 }
 
 template <class Verb>
@@ -186,12 +179,12 @@ std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
         for (const std::uint64_t folder : folders) run.objects.tellChanged(folder);
     }
     if (rc.ok()) *known = std::move(record);
-    return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
+    return rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::FSQry::code, When::inTransaction, fileSpaces},
-    {verb::FSQryEnhanced::code, When::inTransaction, fileSpaces},
+    answerBy<fileSpaces<verb::FSQry>>(When::inTransaction),
+    answerBy<fileSpaces<verb::FSQryEnhanced>>(When::inTransaction),
 };
 constexpr ChangeRow changes[] = {
     {verb::FSAdd::code, Data::none, changeBy<fsAdd>},

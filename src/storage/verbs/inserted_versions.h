@@ -8,16 +8,6 @@
 
 namespace zar {
 
-template <class Verb>
-NewVersion versionOf(const Verb& verb, const SentStream& stream) {
-    NewVersion version;
-    version.name = {0, verb.objType, verb.hl.wire(), verb.ll.wire()};
-    version.owner = verb.owner.wire();
-    version.info = verb.objInfo;
-    version.stream = stream;
-    return version;
-}
-
 // --- File space and class. 0, or the reason for an abort. ---
 
 template <class Verb>
@@ -49,5 +39,23 @@ std::uint16_t placeByName(ChangeRun& run, const Verb& verb, NewVersion& version)
 // The key that the object's data is enciphered with, where the client gives it away. It came
 // under the session's key, which ends with the session.
 std::uint16_t keepObjectKey(ChangeRun& run, const SecretBytes& key, NewVersion& version);
+
+template <class Verb>
+std::uint16_t takeVersion(ChangeRun& run, const Verb& verb, Repository repository, NewVersion& version) {
+    version.name = {0, verb.objType, verb.hl.wire(), verb.ll.wire(), repository};
+    version.owner = verb.owner.wire();
+    version.info = verb.objInfo;
+    version.stream = run.stream;
+    if constexpr (requires { verb.recogToken; }) {
+        version.extras.recognitionToken = copied(verb.recogToken);
+        version.extras.clientHeader = copied(verb.clientDataHdr);
+    }
+    if constexpr (requires { verb.clientEncrKey; })
+        if (const std::uint16_t refused = keepObjectKey(run, verb.clientEncrKey, version)) return refused;
+    if constexpr (requires { verb.fsName; })
+        return placeByName(run, verb, version);
+    else
+        return placeByNumber(run, verb, version);
+}
 
 }  // namespace zar

@@ -22,8 +22,7 @@ std::uint16_t sealKeys(const ChangeRun& run, ByteView given, StoredNode& node) {
         if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return abortReason::of(rc);
     }
     node.keysSet = passwordTime(node, run.now);
-    const Rc rc = run.context.store.vault.seal(keys, node.keys);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(run.context.store.vault.seal(keys, node.keys));
 }
 
 // Only a session that was let in to register gets this far without a node.
@@ -41,7 +40,7 @@ std::uint16_t openReg(ChangeRun& run, const verb::OpenReg& verb) {
     node.registered = run.now;
     const Rc rc = run.catalogue.saveNode(node);
     run.objects.description.rows(Told::nodes, node.id);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(rc);
 }
 
 std::uint16_t verUpd(ChangeRun& run, const verb::VerUpd& verb) {
@@ -67,7 +66,7 @@ std::uint16_t verUpd(ChangeRun& run, const verb::VerUpd& verb) {
     if (run.context.place) run.context.place->learn(node.keysSet);  // others don't know the new one
     const Rc rc = run.catalogue.saveNode(node);
     run.objects.description.rows(Told::nodes, node.id);
-    return rc.ok() ? 0 : abortReason::of(rc);
+    return abortReason::of(rc);
 }
 
 constexpr ChangeRow changes[] = {

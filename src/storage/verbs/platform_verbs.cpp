@@ -9,12 +9,11 @@ namespace {
 std::uint16_t add(ChangeRun& run, const verb::AddPlatformRelationship& verb) {
     if (verb.platform.empty()) return abortReason::notServed;
     const auto date = verb.scanDate.bytes();
-    const Rc rc = run.catalogue.sql().run(
+    return abortReason::of(run.catalogue.sql().run(
         "INSERT OR REPLACE INTO platforms VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", run.context.node,
         verb.node.wire(), verb.center.wire(), verb.datacenter.wire(), verb.platform.wire(),
         verb.details.wire(), verb.groupType, verb.machineGuid.wire(), verb.applications.wire(),
-        verb.scanResult, verb.message.wire(), ByteView(date));
-    return rc.ok() ? 0 : abortReason::of(rc);
+        verb.scanResult, verb.message.wire(), ByteView(date)));
 }
 
 constexpr ChangeRow changes[] = {

@@ -11,33 +11,14 @@ namespace zar {
 namespace {
 
 // Parts as the catalogue keeps them.
-template <class Facts, class Position>
-void positionFacts(Facts& facts, Position& position) {
-    facts(position.path);
-    facts(position.name);
-    facts(position.id);
-}
-
-struct PositionView {
-    ByteView path, name;
-    std::uint64_t id = 0;
-};
-PositionView viewOf(const std::optional<ObjectPosition>& position) {
-    return position ? PositionView{position->path, position->name, position->id} : PositionView();
-}
-std::optional<ObjectPosition> positionOf(const PositionView& view) {
-    if (view.id == 0) return std::nullopt;
-    return ObjectPosition{copied(view.path), copied(view.name), view.id};
-}
-
 std::vector<std::uint8_t> written(std::span<const RestorePart> parts) {
     FactWriter facts;
     for (const RestorePart& part : parts) {
         facts.begin(1);
         facts(part.question);
         for (const auto* each : {&part.after, &part.until}) {
-            PositionView position = viewOf(*each);
-            positionFacts(facts, position);
+            const ObjectPosition position = each->value_or(ObjectPosition());
+            facts(ByteView(position.path), ByteView(position.name), position.id);
         }
     }
     return copied(facts.bytes());
@@ -49,9 +30,10 @@ bool read(ByteView bytes, std::deque<RestorePart>& parts) {
         RestorePart& part = parts.emplace_back();
         facts(part.question);
         for (auto* each : {&part.after, &part.until}) {
-            PositionView position;
-            positionFacts(facts, position);
-            *each = positionOf(position);
+            ByteView path, name;
+            std::uint64_t id = 0;
+            facts(path, name, id);
+            if (id != 0) *each = {copied(path), copied(name), id};
         }
     }
     return facts.ok();
