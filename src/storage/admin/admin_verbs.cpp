@@ -18,10 +18,8 @@ Rc clearText(const ServerSession& session, const verb::AdmCmd& verb, Secret& tex
     return rc;
 }
 
-Rc command(ClientSession& session, const ReceivedVerb& verb) {
-    verb::AdmCmd question;
+Rc command(ClientSession& session, const verb::AdmCmd& question) {
     Secret text;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
     if (const Rc rc = clearText(session.signedOnAs, question, text); rc.failed()) return rc;
     CommandAnswer answer(session.line);
     std::uint16_t result = commandResult::failed;
@@ -34,7 +32,7 @@ Rc command(ClientSession& session, const ReceivedVerb& verb) {
 }
 
 constexpr AnswerRow answers[] = {
-    {verb::AdmCmd::code, When::administering, command},
+    answerBy<command>(When::administering),
 };
 
 }  // namespace

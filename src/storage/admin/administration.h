@@ -51,6 +51,11 @@ public:
     std::uint16_t removed(const std::string& what);
 };
 
+// As people type it.
+std::u16string inCapitals(std::string_view name);
+// As they see and type it.
+std::string shownName(const StoredFileSpace& fileSpace);
+
 class Administration {
 public:
     Administration(ObjectStore& store, SettingsInForce& settings) : store_(store), settings_(settings) {}

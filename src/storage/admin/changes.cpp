@@ -1,5 +1,3 @@
-#include "storage/admin/changes.h"
-
 #include <algorithm>
 #include <charconv>
 
@@ -9,18 +7,12 @@
 #include "base/text/words.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
-#include "storage/admin/questions.h"
+#include "storage/admin/commands.h"
 #include "storage/catalogue/deleted_file_spaces.h"
 #include "storage/kept_sets.h"
 
 namespace zar::change {
 namespace {
-
-std::string inCapitals(std::string_view name) {
-    std::u16string upper = toUtf16(name);
-    cuUpperNameW(upper);
-    return toUtf8(upper);
-}
 
 // Takes what was typed; false when that is no answer to the question.
 bool takeSwitch(const Secret* typed, bool& on) {
@@ -42,7 +34,7 @@ bool takeNumber(const Secret* typed, std::uint16_t& number) {
 }
 
 std::uint16_t findNode(AdminChanges& changes, std::string_view typed, StoredNode& node) {
-    const std::string name = inCapitals(typed);
+    const std::string name = toUtf8(inCapitals(typed));
     const Rc rc = changes.catalogue.findNode(name, node);
     if (rc == rc::notFound) return changes.fail("There is no node " + name + ".");
     return rc.ok() ? commandResult::done : changes.fail(rc);
@@ -68,7 +60,7 @@ std::uint16_t save(AdminChanges& changes, StoredNode& node, std::string_view sai
 
 std::uint16_t registerNode(AdminChanges& changes, const AdminCommand& command) {
     StoredNode node;
-    node.name = inCapitals(command.operand(0));
+    node.name = toUtf8(inCapitals(command.operand(0)));
     if (!optIsNodeName(toUtf16(node.name)))
         return changes.fail("A name has 1 to 64 printable characters, without * and #.");
     StoredNode other;
@@ -160,7 +152,7 @@ std::uint16_t releaseBackup(AdminChanges& changes, const AdminCommand& command) 
 }
 
 std::uint16_t updateClass(AdminChanges& changes, const AdminCommand& command) {
-    const std::u16string name = toUtf16(inCapitals(command.operand(0)));
+    const std::u16string name = inCapitals(command.operand(0));
     const auto known = std::ranges::find(changes.policy.classes, name, &MgmtClass::name);
     const bool isNew = known == changes.policy.classes.end();
     // A misspelt name makes no class by accident.

@@ -22,15 +22,18 @@ namespace commandResult {
 inline constexpr std::uint16_t done = 0, incomplete = 4, nothingFound = 8, failed = 12;
 }
 
+// What carries it out, and what it ends with.
+using AdminAnswer = std::uint16_t(AdminQuestion& question, const AdminCommand& command);
+using AdminChange = std::uint16_t(AdminChanges& changes, const AdminCommand& command);
+
 struct CommandRow {
     std::string_view words;  // "update node"
     std::string_view usage;  // what may follow
     std::string_view help;   // what it does
     std::uint8_t operands = 0, optionalOperands = 0;
     bool confirms = false;  // what it removes can't be had back
-    std::uint16_t (*answer)(AdminQuestion&, const AdminCommand&) = nullptr;
-    // Or a change, carried out with others that belong to it.
-    std::uint16_t (*change)(AdminChanges&, const AdminCommand&) = nullptr;
+    AdminAnswer* answer = nullptr;
+    AdminChange* change = nullptr;  // with others that belong to it
 };
 std::span<const CommandRow> adminCommands();
 

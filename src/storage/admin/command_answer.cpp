@@ -57,10 +57,10 @@ void CommandAnswer::say(std::string_view line) {
     if (piece_.size() > pieceSize) send();
 }
 
-void CommandAnswer::table(std::string_view title, std::initializer_list<Column> columns) {
+void CommandAnswer::table(std::span<const Column> columns) {
     u8(static_cast<std::uint8_t>(AnswerRecord::table));
     u16(columns.size());
-    shownText(title);
+    shownText("");  // a title
     for (const Column& column : columns) {
         u16(column.width);
         u8(static_cast<std::uint8_t>(column.alignment));
@@ -81,30 +81,21 @@ void CommandAnswer::cell(CellType type, std::string_view value, std::uint8_t dec
     if (piece_.size() > pieceSize) send();
 }
 
-void CommandAnswer::text(std::string_view text) {
-    cell(CellType::text, text);
-}
-
-void CommandAnswer::number(std::uint32_t number) {
+void CommandAnswer::cell(std::uint32_t number) {
     const char bytes[] = {static_cast<char>(number >> 24), static_cast<char>(number >> 16),
                           static_cast<char>(number >> 8), static_cast<char>(number)};
     cell(CellType::unsignedNumber, {bytes, sizeof bytes});
 }
 
-void CommandAnswer::amount(std::uint64_t tenths) {
+void CommandAnswer::cell(Amount amount) {
+    const std::uint64_t tenths = amount.tenths;
     cell(CellType::decimal, std::to_string(tenths / 10) + '.' + std::to_string(tenths % 10), 1);
 }
 
-void CommandAnswer::date(Seconds time) {
-    if (time == 0) return text("");
+void CommandAnswer::dated(CellType type, Seconds time) {
+    if (time == 0) return cell("");
     const dsDate date = dateFromTime(time);
-    cell(CellType::date, {reinterpret_cast<const char*>(date.bytes().data()), date.bytes().size()});
-}
-
-void CommandAnswer::dateAndTime(Seconds time) {
-    if (time == 0) return text("");
-    const dsDate date = dateFromTime(time);
-    cell(CellType::dateAndTime, {reinterpret_cast<const char*>(date.bytes().data()), date.bytes().size()});
+    cell(type, {reinterpret_cast<const char*>(date.bytes().data()), date.bytes().size()});
 }
 
 void CommandAnswer::endTable() {

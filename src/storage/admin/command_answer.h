@@ -1,14 +1,13 @@
 // What an administrator's command answers: lines and tables, sent piece by piece while they are
 // made. See wire/command_answer.h for the records.
 //
-//     answer.table("Nodes", {{"Node", 10}, {"Objects", 8, CellAlignment::right}});
-//     answer.text(name);
-//     answer.number(objects);
+//     answer.table({{"Node", 10}, {"Objects", 8, CellAlignment::right}, {"Since", 19}});
+//     answer.row(name, objects, CommandAnswer::Moment{began});
 //     answer.endTable();
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -30,13 +29,21 @@ public:
         std::uint16_t width;
         CellAlignment alignment = CellAlignment::left;
     };
-    void table(std::string_view title, std::initializer_list<Column> columns);
-    // The next cell.
-    void text(std::string_view text);
-    void number(std::uint32_t number);
-    void amount(std::uint64_t tenths);  // with one decimal place
-    void date(Seconds time);            // empty for none
-    void dateAndTime(Seconds time);
+    void table(std::span<const Column> columns);
+    // Its cells are texts, numbers and these.
+    struct Amount {
+        std::uint64_t tenths;  // shown with one decimal place
+    };
+    struct Day {
+        Seconds time;  // 0: an empty cell
+    };
+    struct Moment {
+        Seconds time;  // likewise
+    };
+    template <class... Cells>
+    void row(const Cells&... cells) {
+        (cell(cells), ...);
+    }
     void endTable();
 
     // Keeps what is said until it is released.
@@ -53,7 +60,13 @@ private:
     void u8(std::uint8_t value) { piece_.push_back(value); }
     void u16(std::size_t value);
     void shownText(std::string_view text, std::string_view end = {});
+    void cell(std::string_view text) { cell(CellType::text, text); }
+    void cell(std::uint32_t number);
+    void cell(Amount amount);
+    void cell(Day day) { dated(CellType::date, day.time); }
+    void cell(Moment moment) { dated(CellType::dateAndTime, moment.time); }
     void cell(CellType type, std::string_view value, std::uint8_t decimals = 0);
+    void dated(CellType type, Seconds time);
     void send();
 
     CommObject& line_;

@@ -1,7 +1,6 @@
 #include <iterator>
 
-#include "storage/admin/changes.h"
-#include "storage/admin/questions.h"
+#include "storage/admin/commands.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,3 @@
-#include "storage/admin/questions.h"
-
 #include <algorithm>
 #include <chrono>
 #include <map>
@@ -13,6 +11,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "storage/admin/commands.h"
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/new_nodes.h"
 #include "storage/containers/store_check.h"
@@ -20,29 +19,52 @@
 namespace zar {
 namespace {
 
-using namespace std::string_view_literals;
-
 constexpr std::uint64_t tenthOfMegabyte = 100'000;
 
 // Names with * and ?; without a pattern all.
 class Pattern {
 public:
-    explicit Pattern(std::string_view typed) : text_(toUtf16(typed)) { cuUpperNameW(text_); }
+    explicit Pattern(std::string_view typed) : text_(inCapitals(typed)) {}
     bool matches(std::string_view name) const {
-        std::u16string upper = toUtf16(name);
-        cuUpperNameW(upper);
-        return text_.empty() || StrWildMatch(upper, text_);
+        return text_.empty() || StrWildMatch(inCapitals(name), text_);
     }
 
 private:
     std::u16string text_;
 };
 
-std::uint16_t nothing(const AdminQuestion& question, const AdminCommand& command, std::string_view what) {
-    if (!command.operands().empty()) return question.fail("There is no such " + std::string(what) + ".");
-    question.answer.say("There is no " + std::string(what) + " yet.");
-    return commandResult::done;
-}
+using Amount = CommandAnswer::Amount;
+using Day = CommandAnswer::Day;
+using Moment = CommandAnswer::Moment;
+constexpr CellAlignment right = CellAlignment::right;
+
+// A table that begins with its first row.
+class Listing {
+public:
+    Listing(const AdminQuestion& question, std::vector<CommandAnswer::Column> columns)
+        : question_(question), columns_(std::move(columns)) {}
+    template <class... Cells>
+    void row(const Cells&... cells) {
+        if (!std::exchange(found_, true)) question_.answer.table(columns_);
+        question_.answer.row(cells...);
+    }
+    bool found() const { return found_; }
+    // The result of the command, which has asked for `what`.
+    std::uint16_t end(Rc rc, const AdminCommand& command, const std::string& what,
+                      std::string_view last = {}) {
+        if (found_) question_.answer.endTable();
+        if (rc.failed()) return question_.fail(rc);
+        if (!last.empty()) question_.answer.say(last);
+        if (!found_ && !command.operands().empty()) return question_.fail("There is no such " + what + ".");
+        if (!found_) question_.answer.say("There is no " + what + " yet.");
+        return commandResult::done;
+    }
+
+private:
+    const AdminQuestion& question_;
+    const std::vector<CommandAnswer::Column> columns_;
+    bool found_ = false;
+};
 
 std::string_view yesOr(bool is, std::string_view no = "") {
     return is ? "Yes" : no;
@@ -102,16 +124,14 @@ Rc measure(ObjectCatalogue& catalogue, OccupancyOf& all) {
 }
 
 // What deduplication keeps once for all versions of a node belongs to none of its file spaces.
-Rc addShared(ObjectCatalogue& catalogue, const AdminCommand& command, CommandAnswer& answer) {
+Rc addShared(ObjectCatalogue& catalogue, const AdminCommand& command, Listing& listing) {
     const Pattern node(command.operand(0));
     SqlRows rows = catalogue.sql().query(
         "SELECT name, sum(taken) FROM pieces JOIN nodes ON nodes.id = node GROUP BY node ORDER BY name");
-    while (rows.next()) {
-        if (!node.matches(rows.text(0))) continue;
-        for (const std::string_view cell : {std::string_view(rows.text(0)), ""sv, "Shared"sv, ""sv, ""sv})
-            answer.text(cell);
-        answer.amount(rows.number<std::uint64_t>(1) / tenthOfMegabyte);
-    }
+    while (rows.next())
+        if (node.matches(rows.text(0)))
+            listing.row(rows.text(0), "", "Shared", "", "",
+                        Amount{rows.number<std::uint64_t>(1) / tenthOfMegabyte});
     return rows.result();
 }
 
@@ -124,7 +144,7 @@ std::uint16_t widthOfNodes(ObjectCatalogue& catalogue) {
 
 // Clients speak of themselves as another system would.
 std::string_view inLinuxWords(std::string_view said) {
-    return said == "WinNT" || said == "NTFS" ? "Linux"sv : said;
+    return said == "WinNT" || said == "NTFS" ? "Linux" : said;
 }
 
 std::string shownLimit(std::uint16_t number) {
@@ -132,6 +152,12 @@ std::string shownLimit(std::uint16_t number) {
 }
 
 }  // namespace
+
+std::u16string inCapitals(std::string_view name) {
+    std::u16string upper = toUtf16(name);
+    cuUpperNameW(upper);
+    return upper;
+}
 
 std::string shownName(const StoredFileSpace& fileSpace) {
     return typedPathOf(nameText(fileSpace.name));
@@ -142,91 +168,62 @@ namespace question {
 std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
     ObjectCatalogue& catalogue = question.catalogue;
     const Pattern pattern(command.operand(0));
-    CommandAnswer& answer = question.answer;
-    bool found = false;
+    Listing listing(question, {{"Node", widthOfNodes(catalogue)},
+                               {"Platform", 8},
+                               {"Last backup", 19},
+                               {"Last contact", 19},
+                               {"Password of", 11},
+                               {"Locked", 6},
+                               {"Administrator", 13},
+                               {"New", 3}});
     SqlRows rows = catalogue.sql().query(
         "SELECT name, platform, lastAccess, keysSet, locked, administrator, id, "
         "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id) "
         "FROM nodes ORDER BY name");
-    while (rows.next()) {
-        if (!pattern.matches(rows.text(0))) continue;
-        if (!std::exchange(found, true))
-            answer.table("", {{"Node", widthOfNodes(catalogue)},
-                              {"Platform", 8},
-                              {"Last backup", 19},
-                              {"Last contact", 19},
-                              {"Password of", 11},
-                              {"Locked", 6},
-                              {"Administrator", 13},
-                              {"New", 3}});
-        answer.text(rows.text(0));
-        answer.text(inLinuxWords(rows.text(1)));
-        answer.dateAndTime(rows.number(7));
-        answer.dateAndTime(rows.number(2));
-        answer.date(rows.number(3));
-        answer.text(yesOr(rows.number(4) != 0));
-        answer.text(yesOr(rows.number(5) != 0));
-        answer.text(yesOr(isNewNode(catalogue, rows.number(6), secondsNow())));
-    }
-    if (found) answer.endTable();
-    if (rows.result().failed()) return question.fail(rows.result());
-    return found ? commandResult::done : nothing(question, command, "node");
+    while (rows.next())
+        if (pattern.matches(rows.text(0)))
+            listing.row(rows.text(0), inLinuxWords(rows.text(1)), Moment{rows.number(7)},
+                        Moment{rows.number(2)}, Day{rows.number(3)}, yesOr(rows.number(4) != 0),
+                        yesOr(rows.number(5) != 0),
+                        yesOr(isNewNode(catalogue, rows.number(6), secondsNow())));
+    return listing.end(rows.result(), command, "node");
 }
 
 std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
     ObjectCatalogue& catalogue = question.catalogue;
-    CommandAnswer& answer = question.answer;
-    bool found = false;
+    Listing listing(question, {{"Node", widthOfNodes(catalogue)},
+                               {"Number", 6, right},
+                               {"File space", 16},
+                               {"Type", 6},
+                               {"Capacity MB", 11, right},
+                               {"In use MB", 11, right},
+                               {"Last backup", 19}});
     const Rc rc = forFileSpaces(catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
-        if (!std::exchange(found, true))
-            answer.table("", {{"Node", widthOfNodes(catalogue)},
-                              {"Number", 6, CellAlignment::right},
-                              {"File space", 16},
-                              {"Type", 6},
-                              {"Capacity MB", 11, CellAlignment::right},
-                              {"In use MB", 11, CellAlignment::right},
-                              {"Last backup", 19}});
-        answer.text(node);
-        answer.number(fs.id);
-        answer.text(shownName(fs));
-        const std::string type = toUtf8(nameText(fs.type));
-        answer.text(inLinuxWords(type));
-        answer.amount(fs.capacity / tenthOfMegabyte);
-        answer.amount(fs.occupancy / tenthOfMegabyte);
-        answer.dateAndTime(lastBackupOf(fs));
+        listing.row(node, fs.id, shownName(fs), inLinuxWords(toUtf8(nameText(fs.type))),
+                    Amount{fs.capacity / tenthOfMegabyte}, Amount{fs.occupancy / tenthOfMegabyte},
+                    Moment{lastBackupOf(fs)});
     });
-    if (found) answer.endTable();
-    if (rc.failed()) return question.fail(rc);
-    return found ? commandResult::done : nothing(question, command, "file space");
+    return listing.end(rc, command, "file space");
 }
 
 std::uint16_t uses(AdminQuestion& question, const AdminCommand& command) {
     std::vector<GroupUse> all;
     ObjectCatalogue& catalogue = question.catalogue;
     Rc rc = GroupsInUse::list(catalogue.sql(), secondsNow(), all);
-    CommandAnswer& answer = question.answer;
-    bool found = false;
+    Listing listing(
+        question,
+        {{"Node", widthOfNodes(catalogue)}, {"File space", 16}, {"Backup of", 19}, {"Stays until", 19}});
     if (rc.ok())
         rc = forFileSpaces(catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
             for (const GroupUse& use : all) {
                 if (use.fileSpace != fs.id) continue;
-                if (!std::exchange(found, true))
-                    answer.table("", {{"Node", widthOfNodes(catalogue)},
-                                      {"File space", 16},
-                                      {"Backup of", 19},
-                                      {"Stays until", 19}});
-                answer.text(node);
-                answer.text(shownName(fs));
-                answer.dateAndTime(use.inserted);
                 if (use.until == 0)
-                    answer.text("A machine has moved");
+                    listing.row(node, shownName(fs), Moment{use.inserted}, "A machine has moved");
                 else
-                    answer.dateAndTime(use.until);
+                    listing.row(node, shownName(fs), Moment{use.inserted}, Moment{use.until});
             }
         });
-    if (found) answer.endTable();
-    if (rc.failed()) return question.fail(rc);
-    return found ? commandResult::done : nothing(question, command, "backup in use");
+    return listing.end(rc, command, "backup in use");
 }
 
 std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
@@ -234,83 +231,61 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
     OccupancyOf all;
     Rc rc = measure(catalogue, all);
     if (rc.failed()) return question.fail(rc);
-    CommandAnswer& answer = question.answer;
-    bool found = false;
+    Listing listing(question, {{"Node", widthOfNodes(catalogue)},
+                               {"File space", 16},
+                               {"Kind", 7},
+                               {"Versions", 10, right},
+                               {"Current", 10, right},
+                               {"Stored MB", 11, right}});
     rc = forFileSpaces(catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
         for (const Repository repository : {Repository::backup, Repository::archive}) {
             const auto here = all.find({fs.id, repository});
             if (here == all.end() || here->second.versions == 0) continue;
-            if (!std::exchange(found, true))
-                answer.table("", {{"Node", widthOfNodes(catalogue)},
-                                  {"File space", 16},
-                                  {"Kind", 7},
-                                  {"Versions", 10, CellAlignment::right},
-                                  {"Current", 10, CellAlignment::right},
-                                  {"Stored MB", 11, CellAlignment::right}});
-            answer.text(node);
-            answer.text(shownName(fs));
-            answer.text(repository == Repository::backup ? "Backup" : "Archive");
-            answer.number(here->second.versions);
-            answer.number(here->second.active);
-            answer.amount(here->second.bytes / tenthOfMegabyte);
+            listing.row(node, shownName(fs), repository == Repository::backup ? "Backup" : "Archive",
+                        here->second.versions, here->second.active,
+                        Amount{here->second.bytes / tenthOfMegabyte});
         }
     });
-    if (found && rc.ok() && command.operand(1).empty()) rc = addShared(catalogue, command, answer);
-    if (found) answer.endTable();
-    if (rc.failed()) return question.fail(rc);
+    if (listing.found() && rc.ok() && command.operand(1).empty()) rc = addShared(catalogue, command, listing);
+    std::string disk;
     ULARGE_INTEGER left{}, room{};
     if (GetDiskFreeSpaceExW(question.store.directory().c_str(), &left, &room, nullptr))
-        answer.say(formatNarrow("The server's disk has %llu MB left of %llu MB.", left.QuadPart / 1'000'000,
-                                room.QuadPart / 1'000'000));
-    return found ? commandResult::done : nothing(question, command, "backup");
+        disk = formatNarrow("The server's disk has %llu MB left of %llu MB.", left.QuadPart / 1'000'000,
+                            room.QuadPart / 1'000'000);
+    return listing.end(rc, command, "backup", disk);
 }
 
 std::uint16_t classes(AdminQuestion& question, const AdminCommand& command) {
     const PolicySet& policy = question.policy;
     const Pattern pattern(command.operand(0));
-    CommandAnswer& answer = question.answer;
-    bool found = false;
+    Listing listing(question, {{"Class", 10},
+                               {"Default", 7},
+                               {"Versions", 8, right},
+                               {"Deleted", 8, right},
+                               {"Extradays", 9, right},
+                               {"Onlydays", 8, right},
+                               {"Archivedays", 11, right}});
     for (const MgmtClass& mgmtClass : policy.classes) {
         if (!pattern.matches(toUtf8(mgmtClass.name))) continue;
-        constexpr CellAlignment right = CellAlignment::right;
-        if (!std::exchange(found, true))
-            answer.table("", {{"Class", 10},
-                              {"Default", 7},
-                              {"Versions", 8, right},
-                              {"Deleted", 8, right},
-                              {"Extradays", 9, right},
-                              {"Onlydays", 8, right},
-                              {"Archivedays", 11, right}});
-        answer.text(toUtf8(mgmtClass.name));
-        answer.text(yesOr(mgmtClass.name == policy.defaultClassName));
         const CopyGroup backup = mgmtClass.backup.value_or(CopyGroup());
-        for (const std::uint16_t number :
-             {backup.versionsExists, backup.versionsDeleted, backup.retainExtra, backup.retainOnly,
-              mgmtClass.archive.value_or(CopyGroup()).retainVersion})
-            answer.text(shownLimit(number));
+        listing.row(toUtf8(mgmtClass.name), yesOr(mgmtClass.name == policy.defaultClassName),
+                    shownLimit(backup.versionsExists), shownLimit(backup.versionsDeleted),
+                    shownLimit(backup.retainExtra), shownLimit(backup.retainOnly),
+                    shownLimit(mgmtClass.archive.value_or(CopyGroup()).retainVersion));
     }
-    if (!found) return nothing(question, command, "class");
-    answer.endTable();
-    return commandResult::done;
+    return listing.end({}, command, "class");
 }
 
-std::uint16_t processes(AdminQuestion& question, const AdminCommand&) {
+std::uint16_t processes(AdminQuestion& question, const AdminCommand& command) {
     const std::vector<ServerProcesses::Process> all = question.store.processes.list();
-    CommandAnswer& answer = question.answer;
     if (all.empty()) {
-        answer.say("Nothing goes on beside the clients' work.");
+        question.answer.say("Nothing goes on beside the clients' work.");
         return commandResult::done;
     }
-    answer.table("",
-                 {{"Number", 6, CellAlignment::right}, {"Process", 8}, {"Since", 19}, {"What it does", 30}});
-    for (const ServerProcesses::Process& process : all) {
-        answer.number(process.number);
-        answer.text(process.name);
-        answer.dateAndTime(process.began);
-        answer.text(process.state);
-    }
-    answer.endTable();
-    return commandResult::done;
+    Listing listing(question, {{"Number", 6, right}, {"Process", 8}, {"Since", 19}, {"What it does", 30}});
+    for (const ServerProcesses::Process& process : all)
+        listing.row(process.number, process.name, Moment{process.began}, process.state);
+    return listing.end({}, command, "process");
 }
 
 std::uint16_t check(AdminQuestion& question, const AdminCommand& command) {

@@ -10,19 +10,13 @@
 #include "base/text/strings.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
-#include "storage/admin/questions.h"
+#include "storage/admin/commands.h"
 #include "storage/kept_sets.h"
 #include "storage/verbs/set_keeping.h"
 #include "wire/names.h"
 
 namespace zar::question {
 namespace {
-
-std::u16string inCapitals(std::string_view typed) {
-    std::u16string upper = toUtf16(typed);
-    cuUpperNameW(upper);
-    return upper;
-}
 
 bool takeDays(const Secret* typed, std::uint32_t& days) {
     if (!typed) return true;
@@ -87,16 +81,12 @@ std::uint16_t makeBackupSet(AdminQuestion& question, const AdminCommand& command
 std::uint16_t backupSets(AdminQuestion& question, const AdminCommand& command) {
     const std::vector<KeptSet> sets = keptSets(question.store, inCapitals(command.operand(0)));
     if (sets.empty()) return question.fail("The server keeps no backup set.");
-    question.answer.table(
-        "",
-        {{"Node", 12}, {"Set", 20}, {"Made", 19}, {"Kept until", 10}, {"Size MB", 11, CellAlignment::right}});
-    for (const KeptSet& set : sets) {
-        question.answer.text(toUtf8(set.node));
-        question.answer.text(toUtf8(set.name));
-        question.answer.dateAndTime(set.made);
-        question.answer.date(set.end());
-        question.answer.amount(set.size / 100'000);
-    }
+    constexpr CommandAnswer::Column columns[] = {
+        {"Node", 12}, {"Set", 20}, {"Made", 19}, {"Kept until", 10}, {"Size MB", 11, CellAlignment::right}};
+    question.answer.table(columns);
+    for (const KeptSet& set : sets)
+        question.answer.row(toUtf8(set.node), toUtf8(set.name), CommandAnswer::Moment{set.made},
+                            CommandAnswer::Day{set.end()}, CommandAnswer::Amount{set.size / 100'000});
     question.answer.endTable();
     return commandResult::done;
 }
