@@ -4,10 +4,10 @@
 #include "platform/cluster/described_cluster.h"
 #include "platform/cluster/value_list.h"
 #include "platform/errors.h"
+#include "platform/guid.h"
 #include "platform/names/path_map.h"
 #include "platform/network/network.h"
 #include "platform/processes/handles.h"
-#include "platform/snapshots/provider_id.h"
 #include "platform/system_info.h"
 #include "platform/text/buffers.h"
 #include "platform/text/text.h"
@@ -75,6 +75,19 @@ DWORD with(HANDLE handle, DWORD kind, Work work) {
     if (!item) return ERROR_INVALID_HANDLE;
     const std::lock_guard lock(theCluster().mutex());
     return work(*item);
+}
+
+// The state of the item, once `tell` has told what else is asked.
+template <class Tell>
+DWORD stateOf(HANDLE handle, DWORD kind, Tell tell) {
+    DWORD state = unknownClusterState;
+    const DWORD error = with(handle, kind, [&](ClusterItem& item) {
+        state = theCluster().stateOf(item);
+        return tell(item);
+    });
+    if (!error) return state;
+    SetLastError(error);
+    return unknownClusterState;
 }
 
 template <class Work>
@@ -254,13 +267,7 @@ BOOL CloseClusterNode(HNODE node) {
     return CloseHandle(node);
 }
 DWORD GetClusterNodeState(HNODE node) {
-    DWORD state = unknownClusterState;
-    if (const DWORD error = with(node, clusterItem::node, [&](ClusterItem& item) {
-            state = theCluster().stateOf(item);
-            return 0;
-        }))
-        SetLastError(error);
-    return state;
+    return stateOf(node, clusterItem::node, [](ClusterItem&) { return 0; });
 }
 DWORD GetNodeClusterState(const WCHAR* node, DWORD* state) {
     DWORD service = 0;
@@ -326,14 +333,9 @@ DWORD MoveClusterGroup(HGROUP group, HNODE node) {
                     });
 }
 DWORD GetClusterGroupState(HGROUP group, WCHAR* node, DWORD* length) {
-    DWORD state = unknownClusterState;
-    const DWORD error = with(group, clusterItem::group, [&](ClusterItem& item) {
-        state = theCluster().stateOf(item);
+    return stateOf(group, clusterItem::group, [&](ClusterItem& item) {
         return give(item.home ? std::u16string_view(item.home->name) : u"", node, length);
     });
-    if (!error) return state;
-    SetLastError(error);
-    return unknownClusterState;
 }
 
 HGROUPENUM ClusterGroupOpenEnum(HGROUP group, DWORD) {
@@ -379,16 +381,11 @@ HCLUSTER GetClusterFromResource(HRESOURCE resource) {
 }
 DWORD GetClusterResourceState(HRESOURCE resource, WCHAR* node, DWORD* nodeLength, WCHAR* group,
                               DWORD* groupLength) {
-    DWORD state = unknownClusterState;
-    const DWORD error = with(resource, clusterItem::resource, [&](ClusterItem& item) -> DWORD {
-        state = theCluster().stateOf(item);
+    return stateOf(resource, clusterItem::resource, [&](ClusterItem& item) -> DWORD {
         if (!item.home) return 0;
         const DWORD tooLong = give(item.home->name, group, groupLength);
         return tooLong || !item.home->home ? tooLong : give(item.home->home->name, node, nodeLength);
     });
-    if (!error) return state;
-    SetLastError(error);
-    return unknownClusterState;
 }
 DWORD OnlineClusterResource(HRESOURCE resource) {
     return with(resource, clusterItem::resource,

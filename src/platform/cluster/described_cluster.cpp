@@ -39,12 +39,11 @@ DWORD stateNamed(DWORD kind, std::string_view word) {
 }
 
 void writeToRegistry(const std::u16string& path, std::u16string_view value, const std::u16string& text) {
-    HKEY key = nullptr;
-    DWORD error = 0;
     if (registryText(HKEY_LOCAL_MACHINE, path, value) == text) return;
-    if (!RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error)) return;
-    setRegValue(key, value, text.c_str(), REG_SZ, static_cast<DWORD>(text.size() * 2 + 2), error);
-    RegCloseKey(key);
+    const RegKey key(HKEY_LOCAL_MACHINE, path, KEY_ALL_ACCESS, RegKey::Missing::isMade);
+    DWORD error = 0;
+    if (key.get())
+        setRegValue(key.get(), value, text.c_str(), REG_SZ, static_cast<DWORD>(text.size() * 2 + 2), error);
 }
 
 std::vector<BYTE> propertiesOf(const TextPart& text) {

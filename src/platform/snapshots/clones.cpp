@@ -24,6 +24,7 @@
 #include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/snapshot_view.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -64,8 +65,7 @@ DWORD clone(const std::string& from, const std::string& to) {
         hasChanged = false;
         std::string_view rest = result->status == 0 ? "" : std::string_view(result->output);
         while (!rest.empty()) {
-            const std::string_view line = rest.substr(0, rest.find('\n'));
-            rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+            const std::string_view line = takePart(rest, '\n');
             if (line.ends_with(": No such file or directory")) continue;
             if (!tellsOfChange(line))
                 return line.ends_with(": No space left on device") ? ERROR_DISK_FULL : ERROR_WRITE_FAULT;

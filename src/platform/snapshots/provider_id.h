@@ -4,14 +4,12 @@
 #include <string>
 #include <string_view>
 
-#include "platform/snapshots/shadow_copies.h"
+#include "platform/guid.h"
 
 namespace zar {
 
 // What has a name has an id: the same one each time.
 GUID idOf(std::string_view kind, std::string_view name);
-std::string textOf(const GUID& id);  // without braces
-GUID idFrom(std::string_view text);  // by its digits alone; another number of them gives zeros
 
 // This machine itself.
 inline constexpr GUID systemProvider{

@@ -15,18 +15,11 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/guid.h"
 #include "platform/snapshots/described_files.h"
 #include "platform/types.h"
 
 using HRESULT = std::int32_t;  // below 0: failed
-
-struct GUID {
-    std::uint32_t Data1 = 0;
-    std::uint16_t Data2 = 0, Data3 = 0;
-    std::uint8_t Data4[8] = {};
-
-    friend bool operator==(const GUID&, const GUID&) = default;
-};
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT S_FALSE = 1;

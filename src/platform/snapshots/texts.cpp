@@ -10,6 +10,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/snapshots/disk_texts.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -348,9 +349,7 @@ std::vector<TextPart> readText(std::string_view text, std::initializer_list<std:
         word.clear();
     };
     while (!text.empty()) {
-        const std::size_t end = std::min(text.find('\n'), text.size());
-        const std::string_view line = text.substr(0, end);
-        text.remove_prefix(std::min(end + 1, text.size()));
+        const std::string_view line = takePart(text, '\n');
         if (line.starts_with(' ') || line.starts_with('\t')) {
             (value += '\n') += line.substr(1);
             continue;

@@ -16,6 +16,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/text/parts.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/mounts_of_users.h"
 
@@ -37,11 +38,7 @@ struct Line {
 // "36 35 98:0 /root /directory rw,noatime shared:1 - ext4 /dev/sda1 rw,errors=continue"
 bool read(std::string_view text, Line& line) {
     std::vector<std::string_view> words;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find(' '), text.size());
-        words.push_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
+    while (!text.empty()) words.push_back(takePart(text, ' '));
     const auto dash = std::find(words.begin(), words.end(), "-");
     if (words.size() < 7 || words.end() - dash < 4) return false;
     line.id = std::strtoull(std::string(words[0]).c_str(), nullptr, 10);
@@ -72,10 +69,8 @@ void forEachLine(Take take, const std::string& process = "self") {
     std::string table;
     if (readWholeFile("/proc/" + process + "/mountinfo", table) != 0) return;
     for (std::string_view rest = table; !rest.empty();) {
-        const std::size_t end = std::min(rest.find('\n'), rest.size());
         Line line;
-        if (read(rest.substr(0, end), line)) take(line);
-        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (read(takePart(rest, '\n'), line)) take(line);
     }
 }
 

@@ -25,9 +25,11 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
+#include "platform/guid.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
@@ -192,28 +194,6 @@ constexpr std::string_view mark = "EFI PART";
 constexpr std::size_t headerSize = 12, checksum = 16, otherHeader = 32, guid = 56;
 }  // namespace gpt
 
-// The first three parts of a GUID have their bytes the other way round.
-constexpr std::array<std::uint8_t, 16> guidOrder = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
-
-std::string guidOf(const BYTE* bytes) {
-    std::string text;
-    for (std::size_t i = 0; i < guidOrder.size(); ++i) {
-        char hex[4];
-        std::snprintf(hex, sizeof hex, "%02x", bytes[guidOrder[i]]);
-        text += hex;
-        if (i == 3 || i == 5 || i == 7 || i == 9) text += '-';
-    }
-    return text;
-}
-
-bool readGuid(std::string text, std::array<BYTE, 16>& guid) {
-    std::erase(text, '-');
-    if (text.size() != 32 || text.find_first_not_of("0123456789abcdefABCDEF") != text.npos) return false;
-    for (std::size_t i = 0; i < guidOrder.size(); ++i)
-        guid[guidOrder[i]] = static_cast<BYTE>(std::stoul(text.substr(i * 2, 2), nullptr, 16));
-    return true;
-}
-
 std::uint32_t crc32(std::span<const BYTE> bytes) {
     std::uint32_t sum = ~0u;
     for (const BYTE byte : bytes) {
@@ -239,8 +219,7 @@ DiskTable& theDisks() {
 MappedTable readMappedTable(std::string_view text) {
     MappedTable table;
     while (!text.empty()) {
-        const std::string row(text.substr(0, text.find('\n')));
-        text.remove_prefix(std::min(row.size() + 1, text.size()));
+        const std::string row(takePart(text, '\n'));
         unsigned long long start = 0, length = 0, at = 0;
         char kind[32] = "", device[32] = "";
         const int found =
@@ -283,7 +262,9 @@ DWORD DiskTable::layout(std::uint32_t disk, DiskLayout& layout) {
     if (const DWORD error = read(disk, 0, start)) return error;
     if (std::memcmp(start.data() + size, gpt::mark.data(), gpt::mark.size()) == 0) {
         layout.style = PartitionStyle::gpt;
-        layout.guid = guidOf(start.data() + size + gpt::guid);
+        GUID guid;
+        std::memcpy(&guid, start.data() + size + gpt::guid, sizeof guid);
+        layout.guid = textOf(guid);
     } else if (start[mbr::mark] == 0x55 && start[mbr::mark + 1] == 0xAA) {
         layout.style = PartitionStyle::mbr;
         std::memcpy(&layout.signature, start.data() + mbr::signature, sizeof layout.signature);
@@ -303,8 +284,9 @@ DWORD DiskTable::setLayout(std::uint32_t disk, const DiskLayout& layout) {
         std::memcpy(bytes.data(), &layout.signature, bytes.size());
         return opened.write(bytes, count, &at) ? 0 : GetLastError();
     }
-    std::array<BYTE, 16> guid{};
-    if (layout.style != PartitionStyle::gpt || !readGuid(layout.guid, guid)) return ERROR_INVALID_PARAMETER;
+    GUID guid;
+    if (layout.style != PartitionStyle::gpt || !readGuid('{' + layout.guid + '}', guid))
+        return ERROR_INVALID_PARAMETER;
     // The table has a second header at the end of the disk, which the first one knows.
     std::vector<BYTE> header(size);
     std::uint64_t at = size;
@@ -315,7 +297,7 @@ DWORD DiskTable::setLayout(std::uint32_t disk, const DiskLayout& layout) {
         if (std::memcmp(header.data(), gpt::mark.data(), gpt::mark.size()) != 0 || length > size ||
             length < 92)
             return ERROR_DISK_CORRUPT;
-        std::ranges::copy(guid, header.begin() + gpt::guid);
+        std::memcpy(header.data() + gpt::guid, &guid, sizeof guid);
         std::memset(header.data() + gpt::checksum, 0, 4);
         const std::uint32_t sum = crc32({header.data(), length});
         std::memcpy(header.data() + gpt::checksum, &sum, sizeof sum);
