@@ -35,18 +35,28 @@ Rc askFor(CommObject& line, const Question& question, const std::function<bool(c
     }
 }
 
+// The same for answers of one kind.
+template <class Answer, class Question, class Take>
+Rc askForEach(CommObject& line, const Question& question, const Take& take,
+              const std::function<void(const std::string&)>& say = silently) {
+    const auto takeOne = [&](const ReceivedVerb& received) {
+        Answer answer;
+        const bool isOne = received.read(answer).ok();
+        if (isOne) take(answer);
+        return isOne;
+    };
+    return askFor(line, question, takeOne, say);
+}
+
 Rc askApplication(CommObject& line, std::uint8_t type,
                   const std::function<void(const verb::IcQryAppResp&)>& take) {
     verb::IcQryApp question;
     question.appType = type;
     bool answered = false;
-    const auto hear = [&](const ReceivedVerb& received) {
-        verb::IcQryAppResp answer;
-        if (received.read(answer).failed()) return false;
+    const Rc rc = askForEach<verb::IcQryAppResp>(line, question, [&](const auto& answer) {
         take(answer);
-        return answered = true;
-    };
-    const Rc rc = askFor(line, question, hear);
+        answered = true;
+    });
     return rc.ok() && !answered ? rc::outOfSequence : rc;
 }
 
@@ -84,17 +94,6 @@ Rc findPlaces(CommObject& line, std::vector<FoundComponent>& components) {
     return rc;
 }
 
-template <class Answer>
-bool takeMachine(const ReceivedVerb& received, std::vector<FoundMachine>& found) {
-    Answer answer;
-    if (received.read(answer).failed()) return false;
-    found.push_back({toUtf8(answer.vmName.text({})), toUtf8(answer.vmID.text({})),
-                     toUtf8(answer.status.text({})), toUtf8(answer.vmHostServer.text({})),
-                     toUtf8(answer.guestFullName.text({})), toUtf8(answer.ipAddress.text({})),
-                     toUtf8(answer.vmToolState.text({}))});
-    return true;
-}
-
 }  // namespace
 
 Rc queryBackups(CommObject& line, const AgentQuery& query,
@@ -109,16 +108,13 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
                                                                   : ObjType::filesAndDirs);
     question.objState = static_cast<std::uint8_t>(query.allVersions ? ObjState::any : ObjState::active);
     question.pitRestDate = utcFromLocal(query.pitDate);
-    return askFor(
+    return askForEach<verb::DiBackQryResp>(
         line, question,
-        [&](const ReceivedVerb& received) {
-            verb::DiBackQryResp answer;
-            if (received.read(answer).failed()) return false;
+        [&](const auto& answer) {
             found({toUtf8(answer.displayStr.text({})), toUtf8(answer.mcName.text({})), answer.fileSize,
                    localFromUtc(answer.insDate),
                    answer.type == static_cast<std::uint16_t>(ObjType::directory),
                    answer.objState == static_cast<std::uint8_t>(ObjState::active)});
-            return true;
         },
         say);
 }
@@ -126,11 +122,9 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
 Rc queryComponents(CommObject& line, const std::function<void(const FoundComponent&)>& found,
                    const std::function<void(const std::string&)>& say) {
     std::vector<FoundComponent> components;
-    const Rc rc = askFor(
+    const Rc rc = askForEach<verb::DiVSSQryComponentsResp>(
         line, verb::DiVSSQryComponents(),
-        [&](const ReceivedVerb& received) {
-            verb::DiVSSQryComponentsResp answer;
-            if (received.read(answer).failed()) return false;
+        [&](const auto& answer) {
             FoundComponent& component = components.emplace_back(FoundComponent{
                 answer.usage, answer.level, answer.writerName.text({}), answer.componentName.text({}),
                 answer.componentCaption.text({}), answer.isWriter != 0});
@@ -140,7 +134,6 @@ Rc queryComponents(CommObject& line, const std::function<void(const FoundCompone
                 component.files.push_back(files.substr(0, end));
                 files.erase(0, end + 1);
             }
-            return true;
         },
         say);
     const Rc placed = components.empty() ? rc::success : findPlaces(line, components);
@@ -153,27 +146,26 @@ Rc queryCapacity(CommObject& line, std::u16string_view asNode,
                  const std::function<void(const std::string&)>& say) {
     verb::DiVSSQryManagedCapacity question;
     question.alternateNodeName = asNode;
-    return askFor(
+    return askForEach<verb::DiVSSQryManagedCapacityResp>(
         line, question,
-        [&](const ReceivedVerb& received) {
-            verb::DiVSSQryManagedCapacityResp answer;
-            if (received.read(answer).failed()) return false;
+        [&](const auto& answer) {
             found({answer.volumeName.text({}), answer.volCapacity});
-            return true;
         },
         say);
 }
 
 Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMachine>& found,
                  const std::function<void(const std::string&)>& say) {
-    const auto take = [&](const ReceivedVerb& received) {
-        return takeMachine<verb::DiQueryVMInfoResp>(received, found) ||
-               takeMachine<verb::DiQueryGuestInfoResp>(received, found);
+    const auto take = [&](const auto& answer) {
+        found.push_back({toUtf8(answer.vmName.text({})), toUtf8(answer.vmID.text({})),
+                         toUtf8(answer.status.text({})), toUtf8(answer.vmHostServer.text({})),
+                         toUtf8(answer.guestFullName.text({})), toUtf8(answer.ipAddress.text({})),
+                         toUtf8(answer.vmToolState.text({}))});
     };
     verb::DiQueryGuestInfo one;
     one.guestName = name;
-    const Rc rc =
-        name.empty() ? askFor(line, verb::DiQueryVMInfo(), take, say) : askFor(line, one, take, say);
+    const Rc rc = name.empty() ? askForEach<verb::DiQueryVMInfoResp>(line, verb::DiQueryVMInfo(), take, say)
+                               : askForEach<verb::DiQueryGuestInfoResp>(line, one, take, say);
     if (rc.failed()) return rc;
     return askFor(
         line, verb::DiQueryVMInstantInfo(),
@@ -191,11 +183,8 @@ Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMa
 }
 
 Rc queryMachineGroups(CommObject& line, std::vector<std::u16string>& found) {
-    return askFor(line, verb::DiQueryVappInfo(), [&](const ReceivedVerb& received) {
-        verb::DiQueryVappInfoResp answer;
-        if (received.read(answer).failed()) return false;
+    return askForEach<verb::DiQueryVappInfoResp>(line, verb::DiQueryVappInfo(), [&](const auto& answer) {
         found.push_back(answer.vappName.text({}));
-        return true;
     });
 }
 

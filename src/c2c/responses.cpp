@@ -1,6 +1,7 @@
 #include "c2c/responses.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <mutex>
 #include <vector>
 
@@ -26,7 +27,8 @@ enum class Answers : std::uint8_t {
 
 struct Row {
     std::uint32_t request;
-    std::uint8_t subtype1, subtype2;
+    std::initializer_list<std::uint8_t> subtypes1;
+    std::uint8_t subtype2;
     std::uint32_t first, second = 0;
     Answers answers = Answers::any;
 };
@@ -39,47 +41,22 @@ constexpr std::uint32_t action = verb::IcPerformAction::code, mounts = verb::IcV
 constexpr std::uint32_t application = verb::IcQryAppResp::code, database = verb::IcQryRelvexResp::code;
 
 constexpr Row table[] = {
-    {verb::IcInitApp::code, 0, 0, verb::IcInitAppResp::code},
-    {verb::IcTermApp::code, 0, 0, verb::IcTermAppResp::code},
-    {verb::IcQryApp::code, 0, 1, application, database, Answers::inOrder},
-    {verb::IcQryApp::code, 0, 2, application, 0, Answers::one},
-    {verb::IcQryApp::code, 0, 3, application, database, Answers::inOrder},
-    {verb::IcQryCfg::code, 1, 0, verb::IcQryCfgFSResp::code},
-    {verb::IcQryCfg::code, 2, 0, verb::IcQryCfgHWResp::code},
-    {action, 3, 1, relvex},
-    {action, 4, 1, relvex},
-    {action, 16, 1, relvex},
-    {action, 17, 1, relvex},
-    {action, 20, 1, relvex},
-    {action, 22, 1, verb::IcPerformActionHwResp::code},
-    {action, 21, 1, verb::IcPerformActionVmResp::code},
-    {action, 1, 0, luns},
-    {action, 2, 0, luns},
-    {action, 5, 0, done, 0, Answers::one},
-    {action, 6, 0, verb::IcPerformActionInitSnapResp::code, 0, Answers::one},
-    {action, 7, 0, done, 0, Answers::one},
-    {action, 8, 0, done, 0, Answers::one},
-    {action, 9, 0, done, 0, Answers::one},
-    {action, 18, 1, done, 0, Answers::one},
-    {action, 19, 1, done, 0, Answers::one},
-    {action, 23, 1, done, 0, Answers::one},
-    {action, 24, 1, done, 0, Answers::one},
-    {mounts, 1, 0, mounted, 0, Answers::one},
-    {mounts, 2, 0, mounted, 0, Answers::one},
-    {mounts, 3, 0, mounted, 0, Answers::one},
-    {mounts, 4, 0, mounted, 0, Answers::one},
-    {mounts, 5, 0, mounted, 0, Answers::one},
-    {mounts, 11, 0, mounted, 0, Answers::one},
-    {mounts, 12, 0, mounted, 0, Answers::one},
-    {mounts, 13, 0, mounted, 0, Answers::one},
-    {mounts, 16, 0, mounted, 0, Answers::one},
-    {mounts, 17, 0, mounted, 0, Answers::one},
-    {mounts, 18, 0, mounted, 0, Answers::one},
-    {mounts, 19, 0, mounted, 0, Answers::one},
-    {mounts, 20, 0, mounted, 0, Answers::one},
-    {mounts, 21, 0, mounted, 0, Answers::one},
-    {mounts, 255, 0, mounted, 0, Answers::one},
-    {verb::DiBackup::code, 0, 0, verb::DiStatsNew::code, verb::DiBackupResp::code},
+    {verb::IcInitApp::code, {0}, 0, verb::IcInitAppResp::code},
+    {verb::IcTermApp::code, {0}, 0, verb::IcTermAppResp::code},
+    {verb::IcQryApp::code, {0}, 1, application, database, Answers::inOrder},
+    {verb::IcQryApp::code, {0}, 2, application, 0, Answers::one},
+    {verb::IcQryApp::code, {0}, 3, application, database, Answers::inOrder},
+    {verb::IcQryCfg::code, {1}, 0, verb::IcQryCfgFSResp::code},
+    {verb::IcQryCfg::code, {2}, 0, verb::IcQryCfgHWResp::code},
+    {action, {3, 4, 16, 17, 20}, 1, relvex},
+    {action, {22}, 1, verb::IcPerformActionHwResp::code},
+    {action, {21}, 1, verb::IcPerformActionVmResp::code},
+    {action, {1, 2}, 0, luns},
+    {action, {5, 7, 8, 9}, 0, done, 0, Answers::one},
+    {action, {6}, 0, verb::IcPerformActionInitSnapResp::code, 0, Answers::one},
+    {action, {18, 19, 23, 24}, 1, done, 0, Answers::one},
+    {mounts, {1, 2, 3, 4, 5, 11, 12, 13, 16, 17, 18, 19, 20, 21, 255}, 0, mounted, 0, Answers::one},
+    {verb::DiBackup::code, {0}, 0, verb::DiStatsNew::code, verb::DiBackupResp::code},
 };
 
 bool belongs(const Row& row, std::uint32_t code, std::uint16_t before) {
@@ -124,7 +101,8 @@ bool hear(CommObject& line, const Row& row, IcResponse& response,
 Rc icGetResp(C2C& agents, std::uint32_t request, IcSubject about, std::span<IcResponse> responses,
              const std::function<Rc(CommObject& line)>& ask, const TakeResponse& take) {
     const auto row = std::ranges::find_if(table, [&](const Row& one) {
-        return one.request == request && one.subtype1 == about.subtype1 && one.subtype2 == about.subtype2;
+        return one.request == request && one.subtype2 == about.subtype2 &&
+               std::ranges::find(one.subtypes1, about.subtype1) != one.subtypes1.end();
     });
     if (row == std::end(table) || responses.empty()) return rc::unexpected;
     std::mutex taking;
