@@ -8,6 +8,7 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/table/option_callbacks.h"
+#include "platform/table.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/option_ids.h"
@@ -85,19 +86,14 @@ std::u16string_view optCommMethodWord(CommMethod method) {
 }
 
 std::u16string_view optCommMethodName(CommMethod method) {
-    switch (method) {
-        case CommMethod::tcpip:
-            return u"TCP/IP";
-        case CommMethod::v6Tcpip:
-            return u"V6TCP/IP";
-        case CommMethod::namedPipes:
-            return u"Named Pipe";
-        case CommMethod::sharedMem:
-            return u"Shared Memory";
-        case CommMethod::tsMem:
-            return u"Thread Shared Memory";
-    }
-    return u"INVALID";
+    constexpr std::pair<CommMethod, std::u16string_view> names[] = {
+        {CommMethod::tcpip, u"TCP/IP"},
+        {CommMethod::v6Tcpip, u"V6TCP/IP"},
+        {CommMethod::namedPipes, u"Named Pipe"},
+        {CommMethod::sharedMem, u"Shared Memory"},
+        {CommMethod::tsMem, u"Thread Shared Memory"},
+    };
+    return valueIn(names, method, u"INVALID");
 }
 
 }  // namespace zar

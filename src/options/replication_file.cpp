@@ -48,19 +48,12 @@ bool isMarker(std::string_view line) {
 bool isReplicationOption(std::string_view line) {
     const std::u16string wide = toUtf16(line);
     const OptionRow* name = optGetOptionName(optSplitLine(wide).name);
-    if (!name) return false;
-    switch (name->id) {
-        case OptionId::myReplicationServer:
-        case OptionId::myPrimaryServerName:
-        case OptionId::replServerName:
-        case OptionId::replTcpServerAddress:
-        case OptionId::replTcpPort:
-        case OptionId::replSslPort:
-        case OptionId::replServerGuid:
-            return true;
-        default:
-            return false;
-    }
+    using enum OptionId;
+    constexpr OptionId ours[] = {
+        myReplicationServer, myPrimaryServerName, replServerName, replTcpServerAddress,
+        replTcpPort,         replSslPort,         replServerGuid,
+    };
+    return name && std::ranges::find(ours, name->id) != std::end(ours);
 }
 
 // The user's lines, byte for byte; an empty line behind one of ours goes with it.

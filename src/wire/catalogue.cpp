@@ -2,17 +2,14 @@
 
 #include <iterator>
 
+#include "platform/table.h"
+
 namespace zar {
 namespace {
 
-struct CatalogueRow {
-    std::uint32_t code;
-    std::string_view name;
-};
-
 // The first row with a code names it: 0x19000 and 0x19100 stand here twice.
 // clang-format off
-constexpr CatalogueRow verbCatalog[] = {
+constexpr std::pair<std::uint32_t, std::string_view> verbCatalog[] = {
     // short headers
     {0x88, "ArchDel"},
     {0x89, "ArchIns"},
@@ -603,9 +600,7 @@ static_assert(std::size(verbCatalog) == 581);
 }  // namespace
 
 std::string_view trVerbName(std::uint32_t code) {
-    for (const CatalogueRow& row : verbCatalog)
-        if (row.code == code) return row.name;
-    return "Unknown";
+    return valueIn(verbCatalog, code, "Unknown");
 }
 
 }  // namespace zar

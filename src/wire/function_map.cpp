@@ -1,7 +1,8 @@
 #include "wire/function_map.h"
 
-#include <span>
 #include <utility>
+
+#include "platform/table.h"
 
 namespace zar {
 namespace {
@@ -108,19 +109,13 @@ constexpr std::pair<std::uint8_t, std::string_view> clientNames[] = {
 };
 // clang-format on
 
-std::string_view nameIn(std::span<const std::pair<std::uint8_t, std::string_view>> names, unsigned number) {
-    for (const auto& [function, name] : names)
-        if (function == number) return name;
-    return "<unknown>";
-}
-
 }  // namespace
 
 std::string_view functionName(ServerFunction function) {
-    return nameIn(serverNames, static_cast<unsigned>(function));
+    return valueIn(serverNames, static_cast<std::uint8_t>(function), "<unknown>");
 }
 std::string_view functionName(ClientFunction function) {
-    return nameIn(clientNames, static_cast<unsigned>(function));
+    return valueIn(clientNames, static_cast<std::uint8_t>(function), "<unknown>");
 }
 
 }  // namespace zar

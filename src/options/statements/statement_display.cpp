@@ -17,6 +17,7 @@
 #include "options/table/option_row.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
@@ -34,19 +35,12 @@ struct ValueLine {
 };
 
 std::u16string_view providerName(SnapshotProvider provider) {
-    switch (provider) {
-        case SnapshotProvider::none:
-            return u"NONE";
-        case SnapshotProvider::ruru:
-            return u"RURU";
-        case SnapshotProvider::vss:
-            return u"VSS";
-        case SnapshotProvider::linuxLvm:
-            return u"LINUX_LVM";
-        case SnapshotProvider::jfs2:
-            return u"JFS2";
-    }
-    return u"Unknown";
+    constexpr std::pair<SnapshotProvider, std::u16string_view> names[] = {
+        {SnapshotProvider::none, u"NONE"}, {SnapshotProvider::ruru, u"RURU"},
+        {SnapshotProvider::vss, u"VSS"},   {SnapshotProvider::linuxLvm, u"LINUX_LVM"},
+        {SnapshotProvider::jfs2, u"JFS2"},
+    };
+    return valueIn(names, provider, u"Unknown");
 }
 
 void addImageValues(const ieImageOptions& own, std::vector<ValueLine>& lines) {

@@ -11,6 +11,7 @@
 #include "options/statements/domain_names.h"
 #include "options/table/option_callbacks.h"
 #include "platform/names/path_map.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
@@ -65,44 +66,25 @@ constexpr OptionId snapshotOptions[] = {
 // clang-format on
 
 std::u16string_view unitName(OptionUnit unit) {
-    switch (unit) {
-        case OptionUnit::kilobytes:
-            return u"KB";
-        case OptionUnit::megabytes:
-            return u"MB";
-        case OptionUnit::gigabytes:
-            return u"GB";
-        case OptionUnit::seconds:
-            return u"sec";
-        case OptionUnit::milliseconds:
-            return u"ms";
-        case OptionUnit::none:
-            break;
-    }
-    return u"??";
+    constexpr std::pair<OptionUnit, std::u16string_view> names[] = {
+        {OptionUnit::kilobytes, u"KB"}, {OptionUnit::megabytes, u"MB"},    {OptionUnit::gigabytes, u"GB"},
+        {OptionUnit::seconds, u"sec"},  {OptionUnit::milliseconds, u"ms"},
+    };
+    return valueIn(names, unit, u"??");
 }
 
 std::string_view sourceLabel(std::uint16_t setBy) {
-    switch (setBy) {
-        case 0:
-            return "Default";
-        case optionSource::file:
-            return "File   ";
-        case optionSource::server:
-            return "Server ";
-        case optionSource::serverForced:
-            return "SrvFrce";
-        case optionSource::application:
-            return "Appl   ";
-        case optionSource::editor:
-            return "Editor ";
-        case optionSource::userUpdate:
-            return "Upd Usr";
-        case optionSource::systemUpdate:
-            return "Upd Sys";
-        default:
-            return "Multi  ";
-    }
+    constexpr std::pair<std::uint16_t, std::string_view> names[] = {
+        {0, "Default"},
+        {optionSource::file, "File   "},
+        {optionSource::server, "Server "},
+        {optionSource::serverForced, "SrvFrce"},
+        {optionSource::application, "Appl   "},
+        {optionSource::editor, "Editor "},
+        {optionSource::userUpdate, "Upd Usr"},
+        {optionSource::systemUpdate, "Upd Sys"},
+    };
+    return valueIn(names, setBy, "Multi  ");
 }
 
 std::u16string number(std::int64_t value) {
