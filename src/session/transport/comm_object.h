@@ -60,7 +60,7 @@ public:
     // Asks this each time that the other end has kept us waiting for so long; false ends the
     // connection. Without it a wait has no end. Of a connection that open has made.
     // After `patience` without any verb nobody is asked any more, and rc::serverSilent ends it.
-    using StillThere = std::function<bool(const std::stop_token& aborted)>;
+    using StillThere = StreamTransport::StillThere;
     void whenSilent(std::chrono::milliseconds limit, StillThere stillThere,
                     std::chrono::minutes patience = std::chrono::minutes::max());
 
@@ -122,6 +122,8 @@ public:
 
 private:
     void attach(std::unique_ptr<Transport> transport, std::size_t buffers = VerbBufferPool::standardSize);
+    template <class Made>
+    Made& attachNew(std::size_t buffers);
     void detach();
     bool openHere(const CommInfo& info, std::size_t buffers);
     Rc noBuffer();

@@ -15,15 +15,20 @@
 
 namespace zar {
 
+template <class Made>
+Made& CommObject::attachNew(std::size_t buffers) {
+    auto transport = std::make_unique<Made>();
+    Made& made = *transport;
+    attach(std::move(transport), buffers);
+    return made;
+}
+
 // What goes to a server of this user on this machine need not take the network's way.
 bool CommObject::openHere(const CommInfo& info, std::size_t buffers) {
     if (info.shmPort == 0 || !SharedMemoryTransport::isServed(info.shmPort) ||
         !winsock::isOwnAddress(info.tcp.serverAddress))
         return false;
-    auto memory = std::make_unique<SharedMemoryTransport>();
-    SharedMemoryTransport& opened = *memory;
-    attach(std::move(memory), buffers);
-    if (opened.connect(info.shmPort).failed()) return false;
+    if (attachNew<SharedMemoryTransport>(buffers).connect(info.shmPort).failed()) return false;
     method_ = CommMethod::sharedMem;
     return true;
 }
@@ -41,28 +46,16 @@ Rc CommObject::open(const CommInfo& info) {
     Rc result;
     switch (info.method) {
         case CommMethod::tcpip:
-        case CommMethod::v6Tcpip: {
-            if (openHere(info, buffers)) break;
-            auto tcp = std::make_unique<TcpTransport>();
-            TcpTransport& opened = *tcp;
-            attach(std::move(tcp), buffers);
-            result = opened.connect(info, toldFailure_);
+        case CommMethod::v6Tcpip:
+            if (!openHere(info, buffers))
+                result = attachNew<TcpTransport>(buffers).connect(info, toldFailure_);
             break;
-        }
-        case CommMethod::sharedMem: {
-            auto memory = std::make_unique<SharedMemoryTransport>();
-            SharedMemoryTransport& opened = *memory;
-            attach(std::move(memory), buffers);
-            result = opened.connect(info.shmPort);
+        case CommMethod::sharedMem:
+            result = attachNew<SharedMemoryTransport>(buffers).connect(info.shmPort);
             break;
-        }
-        case CommMethod::namedPipes: {
-            auto pipe = std::make_unique<PipeTransport>();
-            PipeTransport& opened = *pipe;
-            attach(std::move(pipe), buffers);
-            result = opened.open(info.namedPipe);
+        case CommMethod::namedPipes:
+            result = attachNew<PipeTransport>(buffers).open(info.namedPipe);
             break;
-        }
         case CommMethod::tsMem: {
             std::unique_ptr<Transport> client;
             InProcessListeners* listeners = current<InProcessListeners>();

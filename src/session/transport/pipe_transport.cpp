@@ -177,10 +177,4 @@ Rc PipeTransport::close() {
     return {};
 }
 
-void PipeTransport::whenSilent(std::chrono::milliseconds limit,
-                               std::function<bool(const std::stop_token& aborted)> stillThere) {
-    silence_ = limit;
-    stillThere_ = std::move(stillThere);
-}
-
 }  // namespace zar

@@ -49,8 +49,6 @@ public:
     Rc flush() override { return pipe_ == INVALID_HANDLE_VALUE ? rc::pipeFailed : Rc(); }
     void abort() override { aborted_.request_stop(); }
     Rc close() override;
-    void whenSilent(std::chrono::milliseconds limit,
-                    std::function<bool(const std::stop_token& aborted)> stillThere) override;
 
 private:
     Rc waitForBytes();
@@ -58,8 +56,6 @@ private:
     HANDLE pipe_ = INVALID_HANDLE_VALUE;
     std::mutex sending_;
     std::stop_source aborted_;
-    std::chrono::milliseconds silence_{0};  // 0: a wait has no end
-    std::function<bool(const std::stop_token& aborted)> stillThere_;
 };
 
 }  // namespace zar

@@ -313,12 +313,6 @@ bool SharedMemoryTransport::partnerIsGone() const {
     return !isThere(partner_);
 }
 
-void SharedMemoryTransport::whenSilent(std::chrono::milliseconds limit,
-                                       std::function<bool(const std::stop_token& aborted)> stillThere) {
-    silence_ = limit;
-    stillThere_ = std::move(stillThere);
-}
-
 Rc listenSharedMemory(std::uint32_t port, std::unique_ptr<Listener>& listener) {
     std::random_device random;
     constexpr std::uint32_t firstFree = 40'000, free = 20'000;

@@ -30,8 +30,6 @@ public:
     void abort() override;
     Rc close() override;
     bool partnerIsGone() const override;
-    void whenSilent(std::chrono::milliseconds limit,
-                    std::function<bool(const std::stop_token& aborted)> stillThere) override;
 
 private:
     Rc announce(std::uint32_t port, std::uint32_t session);
@@ -47,8 +45,6 @@ private:
     std::stop_source aborted_;
     std::mutex mutex_;  // abort meets the opening
     bool isReady_ = false;
-    std::chrono::milliseconds silence_{0};
-    std::function<bool(const std::stop_token& aborted)> stillThere_;
 };
 
 // Port 0 takes one that is free. rc::alreadyExists when the port is taken.

@@ -173,11 +173,10 @@ std::chrono::milliseconds TcpTransport::unconfirmedFor() const {
     return time;
 }
 
-void TcpTransport::whenSilent(std::chrono::milliseconds limit,
-                              std::function<bool(const std::stop_token& aborted)> stillThere) {
+void TcpTransport::whenSilent(std::chrono::milliseconds limit, StillThere stillThere) {
     (void)winsock::setsockopt(socket_, Option::receiveTimeout, milliseconds(limit));
     (void)winsock::setsockopt(socket_, Option::sendTimeout, milliseconds(limit));
-    stillThere_ = std::move(stillThere);
+    StreamTransport::whenSilent(limit, std::move(stillThere));
 }
 
 // Then it takes nothing more either, even if something between the two still holds the line.

@@ -43,8 +43,7 @@ public:
     bool partnerIsGone() const override;
 
     std::chrono::milliseconds unconfirmedFor() const override;
-    void whenSilent(std::chrono::milliseconds limit,
-                    std::function<bool(const std::stop_token& aborted)> stillThere) override;
+    void whenSilent(std::chrono::milliseconds limit, StillThere stillThere) override;
 
     std::u16string partnerAddress() const override;
     std::u16string ownAddress() const override;
@@ -80,7 +79,6 @@ private:
 
     std::unique_ptr<SSLsock> tls_;
     std::optional<std::chrono::steady_clock::time_point> deadline_;  // of the handshake
-    std::function<bool(const std::stop_token& aborted)> stillThere_;
 
     std::vector<std::uint8_t> out_;  // written and not yet sent
     std::size_t outLimit_ = 32768;

@@ -79,14 +79,21 @@ public:
     virtual Rc flush() = 0;
 
     // See CommObject::whenSilent.
-    virtual void whenSilent(std::chrono::milliseconds limit,
-                            std::function<bool(const std::stop_token& aborted)> stillThere) = 0;
+    using StillThere = std::function<bool(const std::stop_token& aborted)>;
+    virtual void whenSilent(std::chrono::milliseconds limit, StillThere stillThere) {
+        silence_ = limit;
+        stillThere_ = std::move(stillThere);
+    }
 
     // For how long the other machine has confirmed nothing of what was sent.
     virtual std::chrono::milliseconds unconfirmedFor() const { return {}; }
 
     // Time spent in the system's send calls since it was last asked for.
     virtual std::chrono::microseconds takeSendTime() { return {}; }
+
+protected:
+    std::chrono::milliseconds silence_{0};  // 0: a wait has no end
+    StillThere stillThere_;
 };
 
 class BufferTransport : public Transport {
