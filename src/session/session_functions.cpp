@@ -138,43 +138,17 @@ bool sessTestEventVector(const SessionObject& session, std::uint32_t message) {
 }
 
 SessionOpenInfo sessGetOpenInfo(const SessionObject& session) {
-    const SessionAttributes& attr = session.attr;
-    SessionOpenInfo info;
-    info.signOnWithUserId = attr.signOnWithUserId;
-    info.userIdKind = attr.userIdKind;
-    info.authentication = attr.authentication;
-    info.authenticationWasOff = attr.authenticationWasOff;
-    info.serverAffinityId = attr.serverAffinityId;
-    info.mode = attr.mode;
-    info.userId = attr.userId;
-    info.offeredNode = attr.offeredNode;
-    info.asNode = attr.names.asNode();
-    info.password = attr.password;
-    info.generatedKeyPassword = attr.generatedKeyPassword;
-    info.proxy = attr.names.proxy;
-    info.proxyOperation = attr.proxyOperation;
-    info.parentAffinityId = attr.parentAffinityId;
-    info.failoverAllowed = attr.failoverAllowed;
-    return info;
+    const SessionNames& names = session.attr.names;
+    return {session.attr, names.asNode(), names.proxy};
 }
 
 void sessSetOpenInfo(SessionObject& session, const SessionOpenInfo& info) {
     SessionAttributes& attr = session.attr;
-    attr.signOnWithUserId = info.signOnWithUserId;
-    attr.userIdKind = info.userIdKind;
-    attr.authentication = info.authentication;
-    attr.authenticationWasOff = info.authenticationWasOff;
-    attr.serverAffinityId = info.serverAffinityId;
-    attr.mode = info.mode;
-    attr.parentAffinityId = info.parentAffinityId;
-    attr.failoverAllowed = info.failoverAllowed;
-    attr.userId = info.userId;
-    attr.password = info.password;
-    attr.offeredNode = info.offeredNode;
+    const Secret generatedBefore = attr.generatedKeyPassword;
+    static_cast<SignOnFacts&>(attr) = info.facts;
+    if (attr.generatedKeyPassword.empty()) attr.generatedKeyPassword = generatedBefore;
     attr.names.setAsNode(info.asNode);
     attr.names.asNodePending = info.proxy;  // the twin begins it anew
-    attr.proxyOperation = info.proxyOperation;
-    if (!info.generatedKeyPassword.empty()) attr.generatedKeyPassword = info.generatedKeyPassword;
 }
 
 }  // namespace zar

@@ -40,17 +40,9 @@ std::u16string upperNode(std::u16string_view node);
 
 // What a session hands on to its twin: who signed on, how, and for whom.
 struct SessionOpenInfo {
-    bool signOnWithUserId = false;
-    std::uint8_t userIdKind = 0, authentication = 0;
-    bool authenticationWasOff = false;
-    std::uint16_t serverAffinityId = 0;
-    SessionMode mode = SessionMode::direct;
-    std::u16string userId, offeredNode, asNode;
-    Secret password, generatedKeyPassword;
+    SignOnFacts facts;
+    std::u16string asNode;
     bool proxy = false;
-    std::uint16_t proxyOperation = 0;
-    std::uint32_t parentAffinityId = 0;
-    bool failoverAllowed = false;
 };
 SessionOpenInfo sessGetOpenInfo(const SessionObject& session);
 void sessSetOpenInfo(SessionObject& session, const SessionOpenInfo& info);

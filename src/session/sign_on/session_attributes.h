@@ -80,11 +80,27 @@ struct DedupTier {
     std::uint32_t minChunkSize = 0, maxChunkSize = 0;
 };
 
-struct SessionAttributes {
+// Who signed on, and how: a session hands it on to its twin.
+struct SignOnFacts {
+    SessionMode mode = SessionMode::direct;
+    bool signOnWithUserId = false;
+    std::u16string userId;
+    std::uint8_t userIdKind = 1;      // 1 node, 2 user, 3 administrator
+    std::uint8_t authentication = 0;  // outcome: 0 none, 1 node, 2 user id, 3 both
+    bool authenticationWasOff = false;
+    std::u16string offeredNode;  // at the node-name prompt
+    Secret password;
+    Secret generatedKeyPassword;  // encryption keys of objects, ENCRYPTKEY GENERATE
+    std::uint16_t serverAffinityId = 0;
+    std::uint32_t parentAffinityId = 0;
+    std::uint16_t proxyOperation = 0;
+    bool failoverAllowed = true;
+};
+
+struct SessionAttributes : SignOnFacts {
     SessionNames names;
 
     // Where it goes
-    SessionMode mode = SessionMode::direct;
     CommMethod commMethod{};  // none yet
     std::u16string serverAddress;
     std::int32_t serverPort = 0;
@@ -107,27 +123,19 @@ struct SessionAttributes {
     std::u16string label;
 
     // User ids and passwords
-    bool signOnWithUserId = false;
-    std::u16string userId;
-    std::uint8_t userIdKind = 1;      // 1 node, 2 user, 3 administrator
-    std::uint8_t authentication = 0;  // outcome: 0 none, 1 node, 2 user id, 3 both
     std::uint8_t authenticationState = 1;
-    std::u16string offeredNode;  // at the node-name prompt
-    Secret password;
     bool passwordFromStore = false;
     bool storedPasswordRefused = false;  // people know the right one
     bool storePassword = false;          // a new one, after the sign-on
     bool noPasswordStore = false;
     bool noPasswordRetry = false;
-    bool authenticationWasOff = false;
     bool temporaryPassword = false;
     bool promptAllowed = true;
     bool interactive = false;
     std::uint8_t cipherType = 0;  // of password verbs: 1 DES-56, 2 AES-128
     bool aesNotUsed = false;
     bool sessionKeyEstablished = false;
-    Secret sessionKey;            // agreed on at the sign-on
-    Secret generatedKeyPassword;  // encryption keys of objects, ENCRYPTKEY GENERATE
+    Secret sessionKey;  // agreed on at the sign-on
     std::uint16_t userIdExpiryDays = 0, nodeExpiryDays = 0;
     bool expiryWarning = false;
 
@@ -158,10 +166,7 @@ struct SessionAttributes {
     std::uint16_t maxMountPoints = 0;
     std::uint32_t commTimeout = 0;  // seconds
     std::uint16_t adminAuthority = 0;
-    std::uint16_t serverAffinityId = 0;
-    std::uint32_t parentAffinityId = 0;
     bool takeParentAffinity = false, sendParentAffinity = false;
-    std::uint16_t proxyOperation = 0;
     std::uint16_t hardwareScanDays = 0;
     std::vector<std::uint8_t> eventVector;  // one bit for each message from 14000 on
 
@@ -172,7 +177,6 @@ struct SessionAttributes {
     std::uint64_t dedupMaxTxnSize = 0;
 
     // Fail-over and reopening
-    bool failoverAllowed = true;
     bool onFailoverServer = false;
     std::u16string primaryServerName, failoverServerName;
     bool toldToReconnect = false;
