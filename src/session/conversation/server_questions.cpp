@@ -135,8 +135,7 @@ Rc cuGetDedupParms(SessionObject& session) {
 // --- Nodes ---
 
 Rc cuSendQryNodes(VerbParty& party, std::u16string_view name, std::uint8_t type) {
-    std::u16string upper(name);
-    StrUprAscii(upper);
+    const std::u16string upper = upperNode(name);
     verb::QryNodes query;
     query.nodeName = upper;
     query.nodeType = type;

@@ -100,8 +100,7 @@ Rc cuOptQry(VerbParty& party) {
 }
 
 Rc cuPSQry(VerbParty& party, std::u16string_view node) {
-    std::u16string upper(node);
-    StrUprAscii(upper);
+    const std::u16string upper = upperNode(node);
     verb::PSQry policy;
     policy.node = upper;
     ZAR_TRACE(TR_VERBINFO, "%s\n", nlMsgText(20136, upper));

@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/codes.h"
@@ -158,36 +159,25 @@ Rc AuthenticateSimple(SessionObject& session) {
 // --- The verdict ---
 
 Rc nodeResult(std::uint8_t code) {
-    switch (code) {
-        case authVerdict::accepted:
-            return rc::success;
-        case authVerdict::passwordExpired:
-        case authVerdict::expiredWithWarning:
-            return rc::passwordExpired;
-        case authVerdict::locked:
-            return rc::userIdFailure;
-        case authVerdict::lockedByDirectory:
-            return rc::nodeLockedByDirectory;
-        case authVerdict::expiresSoon:
-            return rc::passwordExpires;
-        default:
-            return rc::authenticationFailure;
-    }
+    constexpr std::pair<std::uint8_t, Rc> codes[] = {
+        {authVerdict::accepted, rc::success},
+        {authVerdict::passwordExpired, rc::passwordExpired},
+        {authVerdict::expiredWithWarning, rc::passwordExpired},
+        {authVerdict::locked, rc::userIdFailure},
+        {authVerdict::lockedByDirectory, rc::nodeLockedByDirectory},
+        {authVerdict::expiresSoon, rc::passwordExpires},
+    };
+    return valueIn(codes, code, rc::authenticationFailure);
 }
 
 Rc userIdResult(std::uint8_t code) {
-    switch (code) {
-        case authVerdict::locked:
-            return rc::userIdLocked;
-        case authVerdict::lockedByDirectory:
-            return rc::userIdLockedByDirectory;
-        case 24:
-            return 74;
-        case 25:
-            return 75;
-        default:
-            return nodeResult(code);
-    }
+    constexpr std::pair<std::uint8_t, Rc> codes[] = {
+        {authVerdict::locked, rc::userIdLocked},
+        {authVerdict::lockedByDirectory, rc::userIdLockedByDirectory},
+        {24, 74},
+        {25, 75},
+    };
+    return valueIn(codes, code, nodeResult(code));
 }
 
 // Every failure but the server's own verdict is one: nothing else may pass for "signed on".
@@ -305,16 +295,12 @@ Rc scAuthenticateTheSession(SessionObject& session) {
 }
 
 Rc authResult(std::uint8_t code) {
-    switch (code) {
-        case 1:
-            return rc::success;
-        case 3:
-            return rc::passwordExpired;
-        case 4:
-            return rc::userIdFailure;
-        default:
-            return rc::authenticationFailure;
-    }
+    constexpr std::pair<std::uint8_t, Rc> codes[] = {
+        {1, rc::success},
+        {3, rc::passwordExpired},
+        {4, rc::userIdFailure},
+    };
+    return valueIn(codes, code, rc::authenticationFailure);
 }
 
 Rc scPswdEncrypt(SessionObject& session, KeyType type, ByteView clear,
@@ -421,8 +407,7 @@ Rc cuOpenReg(SessionObject& session, const Secret& password, std::u16string_view
 }
 
 Rc scSignOnAsAdmin(SessionObject& session, std::u16string_view name, const Secret& password) {
-    std::u16string upper(name);
-    StrUprAscii(upper);
+    const std::u16string upper = upperNode(name);
     Secret token;
     if (!password.empty()) {
         const Secret text = passwordForServer(password, session.attr.serverCharSet, true);

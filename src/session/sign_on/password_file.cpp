@@ -17,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
@@ -50,26 +51,13 @@ std::u16string earlierKey(std::size_t number) {
 }
 
 std::u16string_view entityName(StoredKind kind) {
-    switch (kind) {
-        case StoredKind::filer:
-            return u"(FILER)";
-        case StoredKind::vmManager:
-            return u"(VCB)";
-        case StoredKind::snapshotServer:
-            return u"(QUENBY)";
-        case StoredKind::vmGuest:
-            return u"(VMGUEST)";
-        case StoredKind::cloudDirector:
-            return u"(VCD)";
-        case StoredKind::storageVm:
-            return u"(NETAPPSVM)";
-        case StoredKind::domain:
-            return u"(DOMAIN)";
-        case StoredKind::agent:
-            return u"(AGENT)";
-        default:
-            return {};
-    }
+    constexpr std::pair<StoredKind, std::u16string_view> names[] = {
+        {StoredKind::filer, u"(FILER)"},           {StoredKind::vmManager, u"(VCB)"},
+        {StoredKind::snapshotServer, u"(QUENBY)"}, {StoredKind::vmGuest, u"(VMGUEST)"},
+        {StoredKind::cloudDirector, u"(VCD)"},     {StoredKind::storageVm, u"(NETAPPSVM)"},
+        {StoredKind::domain, u"(DOMAIN)"},         {StoredKind::agent, u"(AGENT)"},
+    };
+    return valueIn(names, kind, {});
 }
 
 // Below a key of the store. Names come from servers too: one with a backslash would
@@ -289,15 +277,10 @@ Rc PasswordFile::setPassword(std::u16string_view node, std::u16string_view serve
 
 Rc PasswordFile::deletePassword(std::u16string_view node, std::u16string_view server) {
     const std::lock_guard lock(mutex_);
-    removeEverywhere(node, server, password);
+    for (const std::u16string& place :
+         {placeOf(nodes, node, server), placeOf(oldNodes, node, server), placeOf(oldNodes, node)})
+        removeValue(place, password);
     return {};
-}
-
-void PasswordFile::removeEverywhere(std::u16string_view node, std::u16string_view server,
-                                    std::u16string_view value) {
-    removeValue(placeOf(nodes, node, server), value);
-    removeValue(placeOf(oldNodes, node, server), value);
-    removeValue(placeOf(oldNodes, node), value);
 }
 
 // --- A change that is under way ---

@@ -97,7 +97,6 @@ private:
                   Secret& text, std::u16string& place);
     Rc readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
                 std::vector<Secret>& keys);
-    void removeEverywhere(std::u16string_view node, std::u16string_view server, std::u16string_view value);
 
     // The installation's key. While it is replaced there are two, the newer one first.
     Rc keysNow(std::vector<Secret>& keys) const;

@@ -70,6 +70,14 @@ Secret takeText(std::string& text) {
     return secret;
 }
 
+Rc randomText(std::size_t length, Secret& secret) {
+    Dice dice;
+    std::string text(length, ' ');
+    for (char& c : text) c = simpleCharacters[dice.roll(simpleCharacters.size())];
+    secret = takeText(text);
+    return dice.result();
+}
+
 // The first line that a program of the user's own prints.
 Rc passwordGenerateUtility(const Secret& command, Secret& password) {
     Program program;
@@ -193,11 +201,7 @@ Rc pswdFGeneratePswd(Secret& password) {
             wanted <= static_cast<std::int32_t>(generatedLength))
             length = static_cast<std::size_t>(wanted);
     }
-    Dice dice;
-    std::string text(length, ' ');
-    for (char& c : text) c = simpleCharacters[dice.roll(simpleCharacters.size())];
-    password = takeText(text);
-    return dice.result();
+    return randomText(length, password);
 }
 
 Rc pswdFGenerateComplexPswd(Secret& password) {
@@ -280,11 +284,7 @@ Rc temporarySignOnPassword(Secret& password) {
         password = Secret(toUtf8(*setting));
         return {};
     }
-    Dice dice;
-    std::string text(temporaryLength, ' ');
-    for (char& c : text) c = simpleCharacters[dice.roll(simpleCharacters.size())];
-    password = takeText(text);
-    return dice.result();
+    return randomText(temporaryLength, password);
 }
 
 }  // namespace zar

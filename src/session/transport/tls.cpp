@@ -16,6 +16,7 @@
 #include "base/files/files.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/prompts.h"
@@ -171,22 +172,17 @@ Rc introduce(const ServerMeeting& meeting) {
 }
 
 Rc certificateProblem(long verdict) {
-    switch (verdict) {
-        case X509_V_OK:
-            return {};
-        case X509_V_ERR_CERT_HAS_EXPIRED:
-        case X509_V_ERR_CERT_NOT_YET_VALID:
-            return rc::certificateExpired;
-        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
-            return rc::certificateUnknown;
-        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
-        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
-        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
-        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
-            return rc::certificateUntrusted;
-        default:
-            return rc::certificateRefused;
-    }
+    constexpr std::pair<long, Rc> codes[] = {
+        {X509_V_OK, {}},
+        {X509_V_ERR_CERT_HAS_EXPIRED, rc::certificateExpired},
+        {X509_V_ERR_CERT_NOT_YET_VALID, rc::certificateExpired},
+        {X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT, rc::certificateUnknown},
+        {X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN, rc::certificateUntrusted},
+        {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT, rc::certificateUntrusted},
+        {X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY, rc::certificateUntrusted},
+        {X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE, rc::certificateUntrusted},
+    };
+    return valueIn(codes, verdict, rc::certificateRefused);
 }
 
 }  // namespace
