@@ -5,6 +5,7 @@
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -24,25 +25,10 @@ constexpr std::string_view tableHead =
 
 // Names come from the disk, so they may hold anything.
 std::string escaped(std::u16string_view text) {
+    constexpr std::pair<char, std::string_view> names[] = {
+        {'<', "&lt;"}, {'>', "&gt;"}, {'&', "&amp;"}, {'"', "&quot;"}};
     std::string out;
-    for (const char unit : toUtf8(text)) {
-        switch (unit) {
-            case '<':
-                out += "&lt;";
-                break;
-            case '>':
-                out += "&gt;";
-                break;
-            case '&':
-                out += "&amp;";
-                break;
-            case '"':
-                out += "&quot;";
-                break;
-            default:
-                out += unit;
-        }
-    }
+    for (const char& letter : toUtf8(text)) out += valueIn(names, letter, {&letter, 1});
     return out;
 }
 

@@ -4,6 +4,7 @@
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_block.h"
 #include "filedata/codes.h"
+#include "platform/table.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -26,17 +27,12 @@ EncrAlg algorithmOf(const ObjectInfo& info) {
     return info.moreFlags & ObjectInfo::aes256 ? EncrAlg::aes256 : EncrAlg::des56;
 }
 const char* algorithmName(EncrAlg algorithm) {
-    switch (algorithm) {
-        case EncrAlg::aes256:
-            return "OKV_256BIT_AES";
-        case EncrAlg::aes128:
-            return "OKV_128BIT_AES";
-        case EncrAlg::des56:
-            return "OKV_56BIT_DES";
-        case EncrAlg::none:
-            break;
-    }
-    return "NONE";
+    constexpr std::pair<EncrAlg, const char*> names[] = {
+        {EncrAlg::aes256, "OKV_256BIT_AES"},
+        {EncrAlg::aes128, "OKV_128BIT_AES"},
+        {EncrAlg::des56, "OKV_56BIT_DES"},
+    };
+    return valueIn(names, algorithm, "NONE");
 }
 const char* yesNo(bool yes) {
     return yes ? "YES" : "NO";
