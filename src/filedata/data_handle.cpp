@@ -85,8 +85,7 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     const auto open = [&] {
         const std::lock_guard guard(oneAtATime);
         DWORD error = 0;
-        FileHandle(uc_CreateFile(object.openName, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_DELETE,
-                                 OPEN_EXISTING, onObject, error));
+        FileHandle(uc_OpenObject(object.openName, GENERIC_READ | GENERIC_WRITE, error, FILE_SHARE_DELETE));
         return error;
     };
     DWORD error = open();
@@ -276,7 +275,7 @@ Rc DataHandle::createBy(const std::function<Rc(const std::u16string& name)>& mak
     if (const Rc rc = file.close(); rc.failed()) return rc;
     if (const Rc rc = make(now); rc.failed()) return rc;
     DWORD error = 0;
-    file = FileHandle(uc_CreateFile(now, accessToWrite(), 0, OPEN_EXISTING, onObject, error));
+    file = FileHandle(uc_OpenObject(now, accessToWrite(), error, 0));
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
     if (!besideIt.empty()) holdUnfinishedFile(file.get());
     return {};
@@ -319,9 +318,8 @@ void DataHandle::keepOldSecurity() {
     DWORD error = 0;
     const DWORD attributes = uc_GetFileAttributes(openName, error);
     if (error || (attributes | attrib.dep.dwFileAttributes) & FILE_ATTRIBUTE_REPARSE_POINT) return;
-    const FileHandle old(uc_CreateFile(openName, READ_CONTROL,
-                                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
-                                       onObject, error));
+    const FileHandle old(
+        uc_OpenObject(openName, READ_CONTROL, error, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
     if (!error && readFileSecurity(old.get(), security)) security.clear();
 }
 

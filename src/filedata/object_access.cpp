@@ -31,8 +31,7 @@ Rc translate(DWORD error, std::u16string_view caller) {
 // Opens it as somebody who writes would; its content stays.
 Rc tryToWrite(const std::u16string& name) {
     DWORD error = 0;
-    const FileHandle file(uc_CreateFile(name, GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING,
-                                        FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    const FileHandle file(uc_OpenObject(name, GENERIC_READ | GENERIC_WRITE, error, 0));
     return error ? translate(error, u"fioCheckObjAccess(): CreateFile") : Rc();
 }
 

@@ -32,9 +32,7 @@ std::u16string_view directoryOf(std::u16string_view name) {
 // As the restore has left it. Who may change names there can have put another folder in its place, to get
 // that.
 FileHandle openToProtect(const Folder& folder, DWORD& error) {
-    FileHandle opened(uc_CreateFile(folder.nameOf(), READ_CONTROL | WRITE_DAC | WRITE_OWNER,
-                                    FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
-                                    FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    FileHandle opened(uc_OpenObject(folder.nameOf(), READ_CONTROL | WRITE_DAC | WRITE_OWNER, error));
     if (!error && !isUnfinished(opened.get())) error = ERROR_ACCESS_DENIED;
     return opened;
 }

@@ -22,9 +22,8 @@ namespace {
 
 FileHandle openToCompare(const std::u16string& name) {
     DWORD error = 0;
-    return FileHandle(uc_CreateFile(name, GENERIC_READ | READ_CONTROL,
-                                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
-                                    FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    return FileHandle(uc_OpenObject(name, GENERIC_READ | READ_CONTROL, error,
+                                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
 }
 
 // What there is of `room` from there on.

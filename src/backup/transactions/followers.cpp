@@ -74,9 +74,8 @@ Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, b
     error = readEntry(held, entry);
     if (error || (RecordMaker().markOfChange(name, entry) | justChanged) != mark) return rc::fileChanging;
     if (!hasOthers) return psFileRemove(held);
-    const FileHandle open(uc_CreateFile(held, FILE_READ_ATTRIBUTES,
-                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
-                                        FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    const FileHandle open(uc_OpenObject(held, FILE_READ_ATTRIBUTES, error,
+                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
     const Rc rc = psFileRemove(held);
     FILE_BASIC_INFO after;
     if (rc.failed() || !GetFileInformationByHandleEx(open.get(), FileBasicInfo, &after, sizeof after))

@@ -51,6 +51,11 @@ HANDLE uc_CreateFile(std::u16string_view name, DWORD access, DWORD share, DWORD 
     });
 }
 
+HANDLE uc_OpenObject(std::u16string_view name, DWORD access, DWORD& error, DWORD share) {
+    return uc_CreateFile(name, access, share, OPEN_EXISTING,
+                         FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error);
+}
+
 HANDLE uc_OpenSmallFile(std::u16string_view name, DWORD access, DWORD share, DWORD flags, SmallFile& file,
                         DWORD& error) {
     return withName(name, INVALID_HANDLE_VALUE, error,

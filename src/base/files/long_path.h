@@ -19,6 +19,9 @@ std::u16string w32AddLongPathPrefix(std::u16string_view name);
 
 HANDLE uc_CreateFile(std::u16string_view name, DWORD access, DWORD share, DWORD disposition, DWORD flags,
                      DWORD& error, const SECURITY_ATTRIBUTES* security = nullptr);
+// What is there itself, be it a directory or a link.
+HANDLE uc_OpenObject(std::u16string_view name, DWORD access, DWORD& error,
+                     DWORD share = FILE_SHARE_READ | FILE_SHARE_WRITE);
 HANDLE uc_OpenSmallFile(std::u16string_view name, DWORD access, DWORD share, DWORD flags, SmallFile& file,
                         DWORD& error);
 bool uc_CreateDirectory(std::u16string_view name, DWORD& error,

@@ -19,9 +19,6 @@
 namespace zar {
 namespace {
 
-constexpr DWORD shareWrites = FILE_SHARE_READ | FILE_SHARE_WRITE;
-constexpr DWORD onObject = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
-
 // Makes a read-only file writable for as long as it lives.
 class WriteEnabled {
 public:
@@ -127,8 +124,7 @@ bool fioResetBackupDate(const fileSpec_t& spec, const attrib_t& attrib) {
         }
         if ((error = writable.enable())) return dateNotReset(name, u"SetFileAttributes", error);
     }
-    const FileHandle file(
-        uc_CreateFile(name, FILE_WRITE_ATTRIBUTES, shareWrites, OPEN_EXISTING, onObject, error));
+    const FileHandle file(uc_OpenObject(name, FILE_WRITE_ATTRIBUTES, error));
     if (error) return dateNotReset(name, u"CreateFile", error);
     const FILETIME lastAccess = fileTime(attrib.dep.ftLastAccessTime);
     FILETIME now;  // putting back what is there would be a change of the file
@@ -168,7 +164,7 @@ bool fioSetFileShortName(const fileSpec_t& spec, const attrib_t* attrib) {
     if (testFlag(TEST_REPLACEROSHORTNAME) && (found.dwFileAttributes & kind) == FILE_ATTRIBUTE_READONLY &&
         (error = writable.enable()))
         return shortNameNotSet(name, wanted, u"SetFileAttributes", error);
-    const FileHandle file(uc_CreateFile(name, GENERIC_ALL, shareWrites, OPEN_EXISTING, onObject, error));
+    const FileHandle file(uc_OpenObject(name, GENERIC_ALL, error));
     if (error) return shortNameNotSet(name, wanted, u"CreateFile", error);
     return SetFileShortNameW(file.get(), wanted.c_str()) ||
            shortNameNotSet(name, wanted, u"SetFileShortName", GetLastError());

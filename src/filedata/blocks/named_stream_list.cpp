@@ -50,8 +50,7 @@ Rc GetBackupStreamInfo(std::u16string_view name, bool isRoot, BackupStreamInfo& 
     if (testFlag(TEST_FINDEFSFILES)) return GetNamedStreamInfo(name, info);
 
     DWORD error = 0;
-    const HANDLE file = uc_CreateFile(name, READ_CONTROL, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
-                                      FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error);
+    const HANDLE file = uc_OpenObject(name, READ_CONTROL, error);
     if (error) return TransWin32RC(error, u"GetBackupStreamInfo(): CreateFile");
     if (GetFileType(file) != FILE_TYPE_DISK) {
         CloseHandle(file);

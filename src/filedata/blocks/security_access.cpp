@@ -23,13 +23,6 @@ DWORD partsFor(SystemInfo::Privilege privilege) {
     return psGetSysInfo().privilegesMask & privilege ? withoutSacl | SACL_SECURITY_INFORMATION : withoutSacl;
 }
 
-DWORD openForSecurity(std::u16string_view name, FileHandle& object) {
-    DWORD error = 0;
-    object = FileHandle(uc_CreateFile(name, READ_CONTROL, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
-                                      FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
-    return error;
-}
-
 }  // namespace
 
 DWORD readFileSecurity(HANDLE object, DWORD parts, std::vector<std::uint8_t>& descriptor) {
@@ -115,9 +108,9 @@ SecurityFacts securityFactsOf(SecurityBytes descriptor) {
 
 Rc GetFileSecurityInfo(std::u16string_view name, SecurityFacts& facts) {
     if (testFlag(TEST_SKIPNTSECURITYCHANGES)) return {};
-    FileHandle object;
     std::vector<std::uint8_t> descriptor;
-    DWORD error = openForSecurity(name, object);
+    DWORD error = 0;
+    const FileHandle object(uc_OpenObject(name, READ_CONTROL, error));
     if (!error) error = readFileSecurity(object.get(), descriptor);
     if (error) return securityError(error, u"GetFileSecurityInfo()");
     facts = securityFactsOf(descriptor);
@@ -126,9 +119,9 @@ Rc GetFileSecurityInfo(std::u16string_view name, SecurityFacts& facts) {
 
 Rc GetFileSecurityInfo(std::u16string_view name, LegacySecurityFacts& facts) {
     if (testFlag(TEST_SKIPNTSECURITYCHANGES)) return {};
-    FileHandle object;
-    if (const DWORD error = openForSecurity(name, object))
-        return securityError(error, u"GetFileSecurityInfo()");
+    DWORD error = 0;
+    const FileHandle object(uc_OpenObject(name, READ_CONTROL, error));
+    if (error) return securityError(error, u"GetFileSecurityInfo()");
     LegacySecurity security;
     if (const Rc rc = readLegacySecurity(object.get(), security); rc.failed()) return rc;
     facts = {};

@@ -38,8 +38,7 @@ Rc QueryAllocatedRanges(HANDLE file, std::uint64_t fileSize, std::vector<SparseR
 Rc QueryAllocatedRanges(std::u16string_view name, std::vector<SparseRange>& ranges) {
     ranges.clear();
     DWORD error = 0;
-    const FileHandle file(uc_CreateFile(name, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
-                                        FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    const FileHandle file(uc_OpenObject(name, GENERIC_READ, error));
     if (error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) return {};
     if (error) return TransWin32RC(error, u"QueryAllocatedRanges(): CreateFile");
     LARGE_INTEGER size;

@@ -38,13 +38,6 @@ DWORD readData(const FileHandle& object, std::vector<std::uint8_t>& data) {
     return read ? ERROR_SUCCESS : GetLastError();
 }
 
-DWORD openLink(std::u16string_view name, DWORD access, FileHandle& object) {
-    DWORD error = 0;
-    object = FileHandle(uc_CreateFile(name, access, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
-                                      FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
-    return error;
-}
-
 std::uint32_t tagOf(std::span<const std::uint8_t> data) {
     return ByteReader(data, ByteOrder::little).u32();
 }
@@ -66,8 +59,8 @@ std::uint32_t tagOfFile(std::u16string_view name) {
 
 Rc GetReparsePoint(std::u16string_view name, ReparsePoint& point) {
     point = {};
-    FileHandle object;
-    DWORD error = openLink(name, FILE_READ_ATTRIBUTES, object);
+    DWORD error = 0;
+    const FileHandle object(uc_OpenObject(name, FILE_READ_ATTRIBUTES, error));
     if (error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) return {};
     if (error) return TransWin32RC(error, u"GetReparsePoint(): CreateFile");
     error = readData(object, point.data);
@@ -84,11 +77,11 @@ Rc GetReparsePoint(std::u16string_view name, ReparsePoint& point) {
 }
 
 Rc GetReparsePointTarget(std::u16string_view link, std::u16string& target) {
-    FileHandle object;
-    if (const DWORD error = openLink(link, GENERIC_READ, object))
-        return TransWin32RC(error, u"GetReparsePointTarget(): CreateFile");
+    DWORD error = 0;
+    const FileHandle object(uc_OpenObject(link, GENERIC_READ, error));
+    if (error) return TransWin32RC(error, u"GetReparsePointTarget(): CreateFile");
     std::vector<std::uint8_t> data;
-    if (const DWORD error = readData(object, data)) {
+    if (error = readData(object, data); error) {
         ZAR_TRACE(TR_FILEOPS, "GetReparsePointTarget(%s): error %u\n", link, error);
         return TransWin32Err(error);
     }
