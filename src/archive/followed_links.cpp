@@ -42,10 +42,7 @@ bool followLink(fileSpec_t& link, attrib_t& attrib) {
     if (volume.empty()) return false;
     fileSpec_t led = link;
     fmSetSpecUseVolAlias(led, false);
-    FileSpaceFacts& space = led.space.edit();
-    space.volAlias = volume;
-    space.volAliasId = 1;
-    fmSetSpecUseVolAlias(led, true);
+    fmUseVolAlias(led, volume);
     attrib_t its;
     if (fioGetAttrib(led, its).failed() || !objectType::isFile(its.type) || its.dep.bVolMountPoint)
         return false;

@@ -70,10 +70,7 @@ public:
     // Leads a file of the other machine into its snapshot.
     void lead(const AgentOperand& operand, fileSpec_t& file) const {
         file.fs = operand.names.fs;
-        FileSpaceFacts& space = file.space.edit();
-        space.volAlias = open_.at(operand.snapshot)->device();
-        space.volAliasId = 1;
-        fmSetSpecUseVolAlias(file, true);
+        fmUseVolAlias(file, open_.at(operand.snapshot)->device());
     }
 
 private:

@@ -199,10 +199,7 @@ Rc BaAccessSnapshot(baProducerCtx& ctx, baSpec& spec, SnapshotRequest& own) {
             listed->snapshots.push_back({entry.volumeName, record->snapHandle, entry.snapshotPath});
             continue;
         }
-        FileSpaceFacts& space = spec.fileSpec.space.edit();
-        space.volAliasId = record->snapHandle;
-        space.volAlias = entry.snapshotPath;
-        fmSetSpecUseVolAlias(spec.fileSpec, true);
+        fmUseVolAlias(spec.fileSpec, entry.snapshotPath, record->snapHandle);
     }
     return {};
 }
@@ -263,11 +260,8 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     if (ofFiler)
         if (const Rc rc = baPerformSnapdiff(ctx, spec); rc.failed()) return rc;
     if (own && !own->given.empty()) {
-        FileSpaceFacts& space = spec.fileSpec.space.edit();
-        space.volAlias = own->given;
-        space.volAliasId = 1;
         spec.fileSpec.bSnapshotRoot = true;
-        fmSetSpecUseVolAlias(spec.fileSpec, true);
+        fmUseVolAlias(spec.fileSpec, own->given);
         return {};
     }
     if (!own || !own->run) return {};

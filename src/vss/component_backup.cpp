@@ -106,11 +106,8 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
         return rc::fileInUse;
     }
     for (std::size_t i = 0; i < std::min(own->volumes.size(), own->handles.size()); ++i) {
-        if (own->volumes[i].volumeName != file.fs.view()) continue;
-        FileSpaceFacts& space = file.space.edit();
-        space.volAliasId = own->handles[i];
-        space.volAlias = own->volumes[i].snapshotPath;
-        fmSetSpecUseVolAlias(file, true);
+        if (own->volumes[i].volumeName == file.fs.view())
+            fmUseVolAlias(file, own->volumes[i].snapshotPath, own->handles[i]);
     }
     return {};
 }

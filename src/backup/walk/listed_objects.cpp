@@ -35,11 +35,7 @@ std::uint32_t logRest(const fileSpec_t* atHand, FileList& list) {
 void baMapFileToSnapshot(const FileListRequest& request, fileSpec_t& object) {
     const auto snapshot =
         std::ranges::find(request.snapshots, object.fs.view(), &FileListRequest::Snapshot::fileSpace);
-    if (snapshot == request.snapshots.end()) return;
-    FileSpaceFacts& space = object.space.edit();
-    space.volAliasId = snapshot->handle;
-    space.volAlias = snapshot->path;
-    fmSetSpecUseVolAlias(object, true);
+    if (snapshot != request.snapshots.end()) fmUseVolAlias(object, snapshot->path, snapshot->handle);
 }
 
 bool isFolder(const std::u16string& path) {

@@ -79,10 +79,7 @@ bool OpenDatabases::lead(TxnItem& item) const {
     }
     if (!isWhole(*copy)) return false;
     fmSetSpecUseVolAlias(spec, false);
-    FileSpaceFacts& space = spec.space.edit();
-    space.volAlias = copy->snapshots().front().device;
-    space.volAliasId = 1;
-    fmSetSpecUseVolAlias(spec, true);
+    fmUseVolAlias(spec, copy->snapshots().front().device);
     return true;
 }
 

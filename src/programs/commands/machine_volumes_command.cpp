@@ -30,11 +30,8 @@ Rc requestOfVolume(const vmFSEntry& volume, baSpec& request) {
     fileSpec_t spec;
     if (const Rc rc = parseBackOperand(u"C:\\*", spec, OperandParsing::lite); rc.failed()) return rc;
     spec.fs = volume.fsKrvFS;
-    FileSpaceFacts& space = spec.space.edit();
-    space.origFsName = volume.fsKrvFS;
-    space.volAlias = volume.fsAccess;
-    space.volAliasId = 1;
-    fmSetSpecUseVolAlias(spec, true);
+    spec.space.edit().origFsName = volume.fsKrvFS;
+    fmUseVolAlias(spec, volume.fsAccess);
     request = requestOf(std::move(spec), RequestType::incremental, true);
     request.journaled = false;
     return {};

@@ -198,6 +198,13 @@ void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use) {
     if (!use) fmResolveVolume(spec);
 }
 
+void fmUseVolAlias(fileSpec_t& spec, std::u16string_view alias, std::uint32_t id) {
+    FileSpaceFacts& space = spec.space.edit();
+    space.volAlias = alias;
+    space.volAliasId = id;
+    fmSetSpecUseVolAlias(spec, true);
+}
+
 Rc psSplitFileSpec(std::u16string_view& pattern, std::u16string& rewritten) {
     const std::size_t colon = pattern.find(u':');
     const bool isDrive = colon == 1 && pattern[0] != u'*' && pattern.substr(2).starts_with(u'\\');

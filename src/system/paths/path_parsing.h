@@ -29,6 +29,8 @@ fileSpec_t fmResolved(fileSpec_t spec);
 // Puts the volume alias, a snapshot, in the place of the file space, or takes it away
 // again. The same state twice changes nothing.
 void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use);
+// The same with this one.
+void fmUseVolAlias(fileSpec_t& spec, std::u16string_view alias, std::uint32_t id = 1);
 
 // Checks the volume of an include-exclude pattern (Windows syntax) before it is compiled. Where needed the
 // pattern is what then stands in `rewritten`: "*:\" becomes "?:\", the administrative share of a drive
