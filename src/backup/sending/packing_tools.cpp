@@ -20,18 +20,16 @@ cmCompressObj& PackingTools::compressor() {
 }
 
 std::span<std::uint8_t> PackingTools::areaOf(Area& area, std::size_t size) {
-    if (area.size() < size) area.resize(size);
-    return std::span(area).first(size);
-}
-
-std::span<std::uint8_t> PackingTools::blockArea(std::size_t index, std::size_t size) {
-    if (blocks_.size() <= index) blocks_.resize(index + 1);
-    BlockArea& area = blocks_[index];
     if (area.size < size) {
         area = {};
         area = {std::make_unique_for_overwrite<std::uint8_t[]>(size), size};
     }
     return {area.bytes.get(), size};
+}
+
+std::span<std::uint8_t> PackingTools::blockArea(std::size_t index, std::size_t size) {
+    if (blocks_.size() <= index) blocks_.resize(index + 1);
+    return areaOf(blocks_[index], size);
 }
 
 std::vector<std::uint8_t>& PackingTools::sealedArea(std::size_t index) {

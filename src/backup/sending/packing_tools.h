@@ -32,19 +32,18 @@ public:
     std::vector<std::uint8_t>& sealedArea(std::size_t index);
 
 private:
-    using Area = std::vector<std::uint8_t>;
-    static std::span<std::uint8_t> areaOf(Area& area, std::size_t size);
-    struct BlockArea {
+    struct Area {
         std::unique_ptr<std::uint8_t[]> bytes;
         std::size_t size = 0;
     };
+    static std::span<std::uint8_t> areaOf(Area& area, std::size_t size);
 
     std::unique_ptr<Crypto> cipher_;
     EncrAlg cipherIsFor_ = EncrAlg::none;
     std::unique_ptr<cmCompressObj> compressor_;
     Area input_, output_;
-    std::vector<BlockArea> blocks_;
-    std::deque<Area> sealed_;
+    std::vector<Area> blocks_;
+    std::deque<std::vector<std::uint8_t>> sealed_;
 };
 
 class ToolBox {

@@ -108,7 +108,7 @@ private:
     Rc settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& stopHere);
     Rc giveUp(TxnItem& item);
     Rc end(Round& round);
-    void committed(const Round& round);
+    void committed();
     void objectCommitted(TxnItem& item);
     Rc aborted(const Round& round, std::uint16_t reason);
 
@@ -349,14 +349,14 @@ Rc CommitLoop::end(Round& round) {
     }
     delayForTest(TEST_TXNDELAY);
     if (!abortsForTest && rc.ok()) {
-        committed(round);
+        committed();
         return {};
     }
     return aborted(
         round, abortsForTest ? static_cast<std::uint16_t>(testFlagNumber(TEST_ENDTXN)) : spec_.vote.reason);
 }
 
-void CommitLoop::committed(const Round&) {
+void CommitLoop::committed() {
     traceMsg(TR_TXN, 20258);
     delayForTest(TEST_TXNDELAYCOMMIT);
     if (ctx_.dedup) ctx_.dedup->committed();

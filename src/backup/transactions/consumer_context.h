@@ -10,16 +10,13 @@
 #include "base/answer.h"
 #include "base/rc.h"
 #include "base/threads/crew.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "status/tasklet_status.h"
 
 namespace zar {
 
 class SessionObject;
-
-struct clientOptions;
-Rc firstMountAnswer(const clientOptions& options);
-
 class dcObj;
 class QzcBackupController;
 
@@ -52,7 +49,7 @@ struct txnConCtx {
     } noSpace;
 
     // Waiting for a volume to be mounted: what the user answered, or is to be asked.
-    Rc mountAnswer = firstMountAnswer(*options);
+    Rc mountAnswer = options->tapePrompt ? answer::askForVolume : answer::waitForVolume;
     bool mountAsked = false;  // in this server transaction
 
     bool noNotes = false;  // no sealed note could be written

@@ -346,10 +346,6 @@ bool QzcTxnConsumer::renewSession(std::optional<SessionLock>& lock) {
     return true;
 }
 
-Rc firstMountAnswer(const clientOptions& options) {
-    return options.tapePrompt ? answer::askForVolume : answer::waitForVolume;
-}
-
 bool QzcBackupController::startConsumer(const TxnSlotPtr& slot, std::shared_ptr<SessionObject> beside,
                                         bool share) {
     txnQueues_.consumerStarting(*slot);

@@ -25,14 +25,11 @@ constexpr std::uint64_t endOfEarlier = 0;
 
 }  // namespace
 
-ComparedFiles::ComparedFiles(SessionObject& session)
-    : clock_(session), server_(session.attr.serverName + u'\n' + session.attr.names.node() + u'\n') {}
-
 // Of a version from the future nobody can tell what was changed since: a clock was ahead when it was made.
-std::uint64_t ComparedFiles::soon() {
-    constexpr std::int64_t minute = 60;
-    return fromUnixSeconds(dateToTime(dateGetCurrent()) + minute);
-}
+ComparedFiles::ComparedFiles(SessionObject& session)
+    : clock_(session),
+      server_(session.attr.serverName + u'\n' + session.attr.names.node() + u'\n'),
+      soon_(theClock().wall() + 60 * stepsPerSecond) {}
 
 ComparedFiles::~ComparedFiles() {
     const std::string file = bookFile();
@@ -44,7 +41,7 @@ ComparedFiles::~ComparedFiles() {
         all.earlier.erase(key);
     }
     constexpr std::uint64_t months = 60 * 24 * 3600 * stepsPerSecond;
-    const std::uint64_t now = fromUnixSeconds(dateToTime(dateGetCurrent()));
+    const std::uint64_t now = theClock().wall();
     if (all.since + months < now) all = {.earlier = std::move(all.recent), .recent = {}, .since = now};
     std::string text;
     text.reserve((all.earlier.size() + all.recent.size() + 1) * 2 * sizeof(std::uint64_t));

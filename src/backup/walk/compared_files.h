@@ -39,11 +39,10 @@ private:
     };
     std::uint64_t keyOf(std::u16string_view path, const dsDate& backedUp) const;
     static Book read();
-    static std::uint64_t soon();
 
     const ServerClock clock_;
     const std::u16string server_;
-    const std::uint64_t soon_ = soon();
+    const std::uint64_t soon_;
     dsDate lastDate_;  // files of one backup have few dates
     std::uint64_t lastMoment_ = 0;
     bool lastIsForeign_ = false;

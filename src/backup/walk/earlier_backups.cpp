@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "base/text/bytes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "filedata/attributes/attribute_record.h"
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 #include "reduction/digest.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -55,17 +57,10 @@ bool rulesChangedSince(std::u16string_view digest, SessionObject& session) {
     return rulesDigest(*session.options(), session) != digest;
 }
 
-std::u16string shortDigest(std::u16string_view whole) {
-    Digest digest(DigestType::sha256);
+std::u16string shortDigest(std::u16string_view text) {
     Sha256Value value{};
-    const std::string bytes = toUtf8(whole);
-    if (digest.DigestInit().failed() ||
-        digest.DigestData({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}).failed() ||
-        digest.DigestFinal(value).failed())
-        return {};
-    std::u16string text;
-    for (std::size_t i = 0; i < 8; ++i) text += formatText(u"%02x", unsigned{value[i]});
-    return text;
+    if (digestOf(DigestType::sha256, bytesOf(toUtf8(text)), value).failed()) return {};
+    return formatText(u"%016llx", ByteReader(value).u64());
 }
 
 std::int64_t lastUseOf(const FileSpaceRecord& atServer) {
