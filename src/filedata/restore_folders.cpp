@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
+#include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
@@ -34,10 +35,6 @@ View withoutEnd(View path) {
 
 View directoryOf(View name) {
     return name.substr(0, name.rfind(u'\\'));
-}
-
-bool isBelow(View path, View folder) {
-    return path.size() > folder.size() && path.starts_with(folder) && path[folder.size()] == u'\\';
 }
 
 // "C:", or "\\host\share": nobody makes that.
@@ -77,12 +74,11 @@ RestoreFolders::RestoreFolders(std::u16string destination, std::u16string top)
     : destination_(withoutEnd(destination)), top_(withoutEnd(top)) {}
 
 bool RestoreFolders::isBelowTop(View path) const {
-    return !top_.empty() && isBelow(path, top_);
+    return !top_.empty() && path != top_ && isWithin(path, top_);
 }
 
 bool RestoreFolders::isInside(View name) const {
-    name = withoutEnd(name);
-    return destination_.empty() || name == destination_ || isBelow(name, destination_);
+    return destination_.empty() || isWithin(withoutEnd(name), destination_);
 }
 
 bool RestoreFolders::mayWrite(View name) {

@@ -4,6 +4,7 @@
 #include <ranges>
 #include <tuple>
 
+#include "base/text/name_tests.h"
 #include "journal/journal_records.h"
 
 namespace zar {
@@ -34,10 +35,6 @@ std::u16string_view placeOf(const JnlOwner& owner) {
 
 bool isSamePlace(const JnlOwner& one, const JnlOwner& other) {
     return one.node == other.node && placeOf(one) == placeOf(other);
-}
-
-bool contains(std::u16string_view folder, std::u16string_view path) {
-    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\');
 }
 
 // With what lies below a folder right behind it.
@@ -212,7 +209,7 @@ ChangeJournal::Mark ChangeJournal::begins(const Folder& folder) {
     // By other rules a backup may take from the server what others have left there.
     const auto disturbs = [&](const Folder& other) {
         return isSamePlace(other.owner, folder.owner) && other.owner != folder.owner &&
-               (contains(other.path, folder.path) || contains(folder.path, other.path));
+               (isWithin(folder.path, other.path) || isWithin(other.path, folder.path));
     };
     std::erase_if(last_, [&](const auto& one) { return disturbs(one.first); });
     Running& running = running_[mark.moment];

@@ -8,6 +8,7 @@
 
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/directory_creation.h"
@@ -139,9 +140,7 @@ private:
 
     // The server knows file spaces, and what has an image may be mounted inside of one.
     bool isOfSource(const BackupObject& object) const {
-        const std::u16string_view folder = what_.source.hl, path = object.hl;
-        return folder.size() <= 1 ||
-               (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\'));
+        return what_.source.hl.size() <= 1 || isWithin(object.hl, what_.source.hl);
     }
 
     // The server's names lead to nothing outside of what was restored.

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "base/current.h"
+#include "base/text/name_tests.h"
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
@@ -75,10 +76,8 @@ std::string setOfVersion(std::u16string_view folder, std::u16string_view number)
     std::vector<CDataContainer> versions;  // the oldest first
     if (CLocalPolicyManager().lpmQuery(versions).failed()) return {};
     const auto fits = [&](const CDataContainer& version) {
-        const std::u16string its = versionFolder(version);
-        const bool holds =
-            folder.starts_with(its) && (folder.size() == its.size() || folder[its.size()] == u'\\');
-        return holds && (number.empty() || toUtf16(std::to_string(version.number())) == number) &&
+        return isWithin(folder, versionFolder(version)) &&
+               (number.empty() || toUtf16(std::to_string(version.number())) == number) &&
                !isOfOtherVolume(version, folder);
     };
     const auto last = std::ranges::find_if(versions.rbegin(), versions.rend(), fits);

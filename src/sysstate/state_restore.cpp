@@ -8,6 +8,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "options/codes.h"
@@ -106,10 +107,8 @@ Rc SystemStateRestore::checkHives(const std::vector<SystemStateObject>& wanted,
         *session_, leader_.fsID, registry->id, [&](const std::u16string& key, const BackupObject&) {
             const std::u16string_view path = std::u16string_view(key).substr(key.find(u'|') + 1);
             std::erase_if(missing, [&](const std::u16string& hive) {
-                return std::ranges::any_of(namesOfHive(hive), [&](const std::u16string& name) {
-                    return path.starts_with(name) &&
-                           (path.size() == name.size() || path[name.size()] == u'\\');
-                });
+                return std::ranges::any_of(namesOfHive(hive),
+                                           [&](const std::u16string& name) { return isWithin(path, name); });
             });
         });
     if (rc.failed() || missing.empty()) return rc;

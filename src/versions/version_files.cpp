@@ -5,6 +5,7 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/text/name_tests.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "platform/errors.h"
@@ -71,9 +72,7 @@ Rc VersionFiles::open(const CDataContainer& version) {
 }
 
 std::u16string VersionFiles::volumeOf(std::u16string_view path) const {
-    const bool inside =
-        path.starts_with(folder_) && (path.size() == folder_.size() || path[folder_.size()] == u'\\');
-    if (!inside) return {};
+    if (!isWithin(path, folder_)) return {};
     if (!filersSnapshot_.empty()) return filersSnapshot_;
     for (const Snapshot& snapshot : snapshots_.snapshots())
         if (path.starts_with(snapshot.volume)) return snapshot.device;

@@ -16,6 +16,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_comparison.h"
@@ -206,9 +207,7 @@ bool ComponentWalk::isLeftOut(const fileSpec_t& directory, const DirEntry& entry
     if (name.starts_with(u"$KRV")) return true;  // a temporary file of ours
     const std::u16string place = fmGetRealVolume(directory) + directory.hl.str();
     return std::ranges::any_of(component_->excludeList, [&](const VssFiledesc& excluded) {
-        const std::u16string_view path = excluded.path;
-        const bool isThere = place == path || (excluded.recursive && place.size() > path.size() &&
-                                               place.starts_with(path) && place[path.size()] == u'\\');
+        const bool isThere = excluded.recursive ? isWithin(place, excluded.path) : place == excluded.path;
         return isThere && fits(excluded.filespec);
     });
 }

@@ -2,6 +2,7 @@
 
 #include "backup/groups/group_files.h"
 #include "base/messages/messages.h"
+#include "base/text/name_tests.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -27,11 +28,8 @@ Rc findLost(SessionObject& session, std::uint32_t fsID, std::uint64_t group,
             {isKnown ? groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view()) : u"",
              !isKnown});
     }
-    const auto holds = [](std::u16string_view key, std::u16string_view name) {
-        return name.starts_with(key) && (name.size() == key.size() || name[key.size()] == u'\\');
-    };
     const Rc rc = listGroupFiles(session, fsID, group, [&](const std::u16string& name, const BackupObject&) {
-        for (Wanted& one : wanted) one.wasThere = one.wasThere || holds(one.key, name);
+        for (Wanted& one : wanted) one.wasThere = one.wasThere || isWithin(name, one.key);
     });
     for (std::size_t i = 0; i < gone.size(); ++i)
         if (wanted[i].wasThere) lost.push_back(gone[i].fullName());

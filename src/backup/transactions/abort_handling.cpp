@@ -12,6 +12,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "filespace/codes.h"
@@ -290,9 +291,7 @@ bool CancelPendingRestart(SessionObject& session, const fileSpec_t& backedUp) {
         if (rc != rc::finished) return false;
     }
     const auto contains = [](std::u16string_view directory, std::u16string_view path) {
-        if (directory == u"\\") return true;  // the root of the file space
-        return path.starts_with(directory) &&
-               (path.size() == directory.size() || path[directory.size()] == u'\\');
+        return directory == u"\\" || isWithin(path, directory);  // the root of the file space has all
     };
     bool cancelled = false;
     for (const RestartableRestore& restore : pending) {

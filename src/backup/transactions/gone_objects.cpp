@@ -8,6 +8,7 @@
 
 #include "backup/transactions/transaction_item.h"
 #include "base/current.h"
+#include "base/text/name_tests.h"
 #include "base/win32_rc.h"
 #include "localdb/attrib_record.h"
 #include "platform/errors.h"
@@ -102,9 +103,7 @@ Rc GoneObjects::read() {
 // A folder comes behind what is in it, and stays with it: nobody looks for files in a folder that is gone.
 bool GoneObjects::isKept(const fileSpec_t& folder) const {
     const std::u16string path = folder.hl.str().append(folder.ll);
-    const std::u16string_view kept = kept_.hl;
-    return folder.fsID == kept_.fsID && !path.empty() && kept.starts_with(path) &&
-           (kept.size() == path.size() || kept[path.size()] == u'\\');
+    return folder.fsID == kept_.fsID && !path.empty() && isWithin(kept_.hl, path);
 }
 
 Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back) {
@@ -130,8 +129,8 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         item.fileSpec.ll = textOf(name, text_);
         item.attrib = std::move(record.attrib);
         item.mountWait = 2;
-        if (isKept(item.fileSpec) ||
-            (head.place == PlaceNow::nothing && places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
+        if (isKept(item.fileSpec) || (head.place == PlaceNow::nothing &&
+                                      places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
             kept_ = item.fileSpec;
             back.push_back(std::move(item.fileSpec));
         } else {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/files/long_path.h"
+#include "base/text/name_tests.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/open_names.h"
 #include "object/file_names.h"
@@ -55,8 +56,7 @@ PlaceNow PlacesNow::look(const fileSpec_t& object, const attrib_t& attrib) {
 bool PlacesNow::isBelowGone(const fileSpec_t& object) {
     const std::u16string_view path = object.hl;
     if (std::exchange(fsID_, object.fsID) != object.fsID) gone_.clear(), there_.clear(), folder_.reset();
-    if (!gone_.empty() && path.starts_with(gone_) && (path.size() == gone_.size() || path[gone_.size()] == u'\\'))
-        return true;
+    if (!gone_.empty() && isWithin(path, gone_)) return true;
     if (path == there_) return false;
     gone_.clear();
     there_ = path;

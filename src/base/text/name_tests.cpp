@@ -37,6 +37,10 @@ bool utIsValidNameChars(std::string_view name) {
     return !name.empty() && std::ranges::all_of(name, fits);
 }
 
+bool isWithin(std::u16string_view path, std::u16string_view folder) {
+    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\');
+}
+
 bool utIsGuidString(std::u16string_view text) {
     constexpr std::u16string_view forms[] = {
         u"********************************",

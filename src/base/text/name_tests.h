@@ -19,6 +19,9 @@ bool utIsValidNameChars(std::string_view name);
 // 32 hexadecimal digits, plain or in one of the usual forms with dashes and brackets.
 bool utIsGuidString(std::u16string_view text);
 
+// The folder itself, or something in it.
+bool isWithin(std::u16string_view path, std::u16string_view folder);
+
 // The first component of "a\b\c" and, in lower case like it, all that follows.
 std::pair<std::u16string, std::u16string> utSplitPathComponent(std::u16string_view path);
 

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -135,10 +136,6 @@ private:
     ObjectChoice choice_;
 };
 
-bool liesIn(std::u16string_view path, std::u16string_view folder) {
-    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\');
-}
-
 // "\\\\PC1\\C$" is "C:" here, whatever that machine was called.
 std::u16string driveOf(std::u16string_view fileSpace) {
     if (fileSpace.size() < 3 || !fileSpace.ends_with(u'$')) return std::u16string(fileSpace);
@@ -149,10 +146,11 @@ Rc MemberLists::addToPlace(BackupObject& object, std::u16string_view fileSpace) 
     Rc told;
     if (!choice_.wants(object, told)) return told;
     const std::u16string path = driveOf(fileSpace) + object.hl + object.ll;
-    if (std::ranges::any_of(request_.without, [&](const auto& one) { return liesIn(path, one); })) return {};
+    if (std::ranges::any_of(request_.without, [&](const auto& one) { return isWithin(path, one); }))
+        return {};
     const RestoredPlace* place = nullptr;
     for (const RestoredPlace& one : request_.places) {
-        if (liesIn(path, one.from) && (!place || place->from.size() < one.from.size())) place = &one;
+        if (isWithin(path, one.from) && (!place || place->from.size() < one.from.size())) place = &one;
     }
     if (!place) {
         ZAR_TRACE(TR_RESTORE, "'%s' lies in none of the component's places.\n", path);

@@ -9,6 +9,7 @@
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/text/name_tests.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
@@ -31,9 +32,7 @@ dsDate endOfVersion(const restoreSpec& spec, const qryRespObj_t& version) {
 }
 
 bool OtherDisks::hold(std::u16string_view hl) const {
-    return std::ranges::any_of(folders, [&](const std::u16string& folder) {
-        return hl.starts_with(folder) && (hl.size() == folder.size() || hl[folder.size()] == u'\\');
-    });
+    return std::ranges::any_of(folders, [&](const auto& folder) { return isWithin(hl, folder); });
 }
 
 ObjectChoice::ObjectChoice(restoreObj& restObj, restoreSpec& spec)
