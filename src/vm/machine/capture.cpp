@@ -78,7 +78,7 @@ void takeConfiguration(visdkVmDeviceOptions& options, const VirtualMachineConfig
     takeBootOrder(options.bootOptions, config.bootOptions);
     eachSetting<VirtualMachineConfigInfo, VirtualHardware>(
         options, [&config]<class Object, class Value>(std::string_view, auto& ours, Value Object::*member) {
-            if constexpr (std::is_same_v<Object, VirtualMachineConfigInfo>)
+            if constexpr (std::is_base_of_v<Object, VirtualMachineConfigInfo>)
                 take(ours, config.*member);
             else if (config.hardware)
                 take(ours, config.hardware->*member);
