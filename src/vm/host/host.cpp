@@ -40,24 +40,16 @@ Domain Host::domainOf(Reference reference) {
 }
 
 const InventoryObject* Host::machine(virDomain* domain) {
-    char uuid[VIR_UUID_STRING_BUFLEN] = "";
-    virDomainGetUUIDString(domain, uuid);
-    return inventory.find("VirtualMachine", uuid, virDomainGetName(domain), inventory.machines);
+    return inventory.find("VirtualMachine", uuidOf(domain), virDomainGetName(domain), inventory.machines);
 }
 
 std::vector<Datastore> Host::allDatastores() {
     const Datastores datastores(connection.get());
     std::vector<Datastore> all = datastores.pools();
     std::vector<std::string> folders = knownFolders();
-    virDomainPtr* domains = nullptr;
-    const int count = virConnectListAllDomains(connection.get(), &domains, 0);
-    for (int i = 0; i < count; ++i) {
-        const Domain domain(domains[i]);
-        const LibvirtText text(virDomainGetXMLDesc(domain.get(), 0));
-        for (const MachineDisk& disk : disksOf(XmlTree(text ? text.get() : "").root(), connection.get()))
+    for (const Domain& domain : listed<Domain, virConnectListAllDomains>(connection.get()))
+        for (const MachineDisk& disk : disksOf(descriptionOf(domain.get()).root(), connection.get()))
             if (disk.file.starts_with('/')) folders.push_back(disk.file.substr(0, disk.file.rfind('/')));
-    }
-    std::free(domains);
     for (const std::string& folder : folders) {
         const std::optional<Datastore> datastore =
             datastores.find(datastores.pathOf(folder + "/file").datastore);
@@ -92,8 +84,7 @@ std::int8_t powerStateOf(virDomain* domain) {
 
 DescribedMachine::DescribedMachine(Host& host, virDomain* domain, const Datastores& datastores)
     : text_([&] {
-          constexpr unsigned nextStart = VIR_DOMAIN_XML_INACTIVE;
-          LibvirtText text(virDomainGetXMLDesc(domain, nextStart | VIR_DOMAIN_XML_SECURE));
+          LibvirtText text(virDomainGetXMLDesc(domain, withSecrets));
           if (!text) text.reset(virDomainGetXMLDesc(domain, nextStart));  // who may only read
           return std::string(text ? text.get() : "");
       }()),

@@ -24,15 +24,11 @@ public:
     }
 
     Rc addMachines() {
-        virDomainPtr* domains = nullptr;
-        const int count = virConnectListAllDomains(host_.connection.get(), &domains, 0);
-        if (count < 0) return failure();
-        for (int i = 0; i < count; ++i) {
-            const Domain domain(domains[i]);
+        bool isRefused = false;
+        for (const Domain& domain :
+             listed<Domain, virConnectListAllDomains>(host_.connection.get(), 0, &isRefused))
             add(host_.machine(domain.get()), virDomainGetName(domain.get()));
-        }
-        std::free(domains);
-        return {};
+        return isRefused ? failure() : Rc();
     }
 
     host::Answer<host::ObjectContents> answer() const { return host::answer(store_, contents_); }

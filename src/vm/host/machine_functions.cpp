@@ -341,12 +341,8 @@ private:
         std::set<std::string> uuids, macs, ports, screens;
 
         Others(virConnect* connection, const std::string& name) {
-            virDomainPtr* domains = nullptr;
-            const int count = virConnectListAllDomains(connection, &domains, 0);
-            for (int i = 0; i < count; ++i) {
-                const Domain domain(domains[i]);
-                const LibvirtText text(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
-                const XmlTree tree(text ? text.get() : "");
+            for (const Domain& domain : listed<Domain, virConnectListAllDomains>(connection)) {
+                const XmlTree tree = descriptionOf(domain.get(), nextStart);
                 uuids.insert(tree.root()["uuid"].text());
                 for (const XmlNode& card : tree.root()["devices"].all("interface"))
                     macs.insert(card["mac"].get("address"));
@@ -357,7 +353,6 @@ private:
                 for (const XmlNode& screen : tree.root()["devices"].all("graphics"))
                     screens.insert(screen.get("port"));
             }
-            std::free(domains);
             for (auto* const names : {&ports, &screens}) names->erase("");
             ports.erase("/dev/null");
             screens.erase("-1");
@@ -402,11 +397,8 @@ Rc chooseVariables(Host& host, const std::string& datastorePath) {
     const std::optional<Datastore> datastore = Datastores(host.connection.get()).find(path.datastore);
     const std::string name = path.path.substr(0, path.path.rfind('.'));
     const Domain domain(virDomainLookupByName(host.connection.get(), name.c_str()));
-    const LibvirtText text(
-        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
-               : nullptr);
-    if (!text || !datastore || !datastore->keepsFiles()) return {};
-    XmlTree tree(text.get());
+    const XmlTree tree = descriptionOf(domain.get(), withSecrets);
+    if (!tree.root() || !datastore || !datastore->keepsFiles()) return {};
     if (tree.root()["os"]["nvram"]["source"] || !variablesIn(tree.root()).empty()) return {};
     tree.root()["os"].made("nvram").setText(datastore->path + '/' + tree.root()["uuid"].text() + ".nvram");
     return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
@@ -419,8 +411,8 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
     if (path.path.ends_with(ending)) {
         const std::string name = path.path.substr(0, path.path.size() - ending.size());
         const Domain domain(virDomainLookupByName(host.connection.get(), name.c_str()));
-        const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
-        if (text) return variablesOf(host, XmlTree(text.get()).root(), name);
+        const XmlTree tree = descriptionOf(domain.get(), nextStart);
+        if (tree.root()) return variablesOf(host, tree.root(), name);
     }
     return Datastores(host.connection.get()).fileOf(path).value_or("");
 }
@@ -467,11 +459,9 @@ Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
     Host& host = Host::of(binding);
     virConnect* const connection = host.connection.get();
     const Domain domain = host.domainOf(vm);
-    const LibvirtText text(
-        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
-               : nullptr);
-    if (!text) return failure();
-    XmlTree tree(text.get());
+    const XmlTree tree = descriptionOf(domain.get(), withSecrets);
+    if (!tree.root()) return failure();
+    const std::string definition = tree.text();
     DiskRights rights(connection);
     bool needsBackup = false;
     for (const MachineDisk& disk : disksOf(tree.root(), connection)) {
@@ -491,7 +481,7 @@ Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
                                                   : failure(rc::hostRefused, "somebody exchanges its disks");
         if (rc.failed()) (void)virDomainDestroy(domain.get());
     }
-    (void)Domain(virDomainDefineXML(connection, text.get()));
+    (void)Domain(virDomainDefineXML(connection, definition.c_str()));
     return rc;
 }
 Rc visdkPowerOffVm(VimBinding* binding, Reference vm) {
@@ -507,11 +497,8 @@ Rc visdkSuspendVm(VimBinding* binding, Reference vm) {
 Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachineConfigSpec& wanted) {
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
-    const LibvirtText text(
-        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
-               : nullptr);
-    if (!text) return failure();
-    XmlTree tree(text.get());
+    const XmlTree tree = descriptionOf(domain.get(), withSecrets);
+    if (!tree.root()) return failure();
     const std::string uuid = tree.root()["uuid"].text(), name = virDomainGetName(domain.get());
     const std::string newName = wanted.name ? *wanted.name : name;
     writeSettings(tree.root(), wanted);

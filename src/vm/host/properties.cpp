@@ -66,8 +66,7 @@ private:
     }
 
     host::HostObject* guest() {
-        const LibvirtText text(virDomainGetXMLDesc(domain_.get(), 0));
-        const XmlTree tree(text ? text.get() : "");
+        const XmlTree tree = descriptionOf(domain_.get());
         const GuestFacts facts = guestOf(domain_.get(), tree.root());
         auto* const guest = store_.make<host::GuestInfo>();
         guest->guestState = virDomainIsActive(domain_.get()) == 1 ? "running" : "notRunning";
@@ -216,8 +215,7 @@ Rc visdkGetVmPowerStateProp(VimBinding* binding, Reference vm, std::int32_t& sta
     state = powerStateOf(domain.get());
     if (state != host::powerState::suspended) return {};
     // Also one that a killed backup still holds is off.
-    const LibvirtText text(virDomainGetXMLDesc(domain.get(), 0));
-    if (text && Moment::endLeftHold(host, domain.get(), XmlTree(text.get()).root()))
+    if (Moment::endLeftHold(host, domain.get(), descriptionOf(domain.get()).root()))
         state = powerStateOf(domain.get());
     return {};
 }

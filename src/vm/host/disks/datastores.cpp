@@ -62,10 +62,7 @@ DatastorePath DatastorePath::parse(std::string_view text) {
 }
 
 Datastores::Datastores(virConnect* connection) {
-    virStoragePoolPtr* pools = nullptr;
-    const int count = virConnectListAllStoragePools(connection, &pools, 0);
-    for (int i = 0; i < count; ++i) {
-        const StoragePool pool(pools[i]);
+    for (const StoragePool& pool : listed<StoragePool, virConnectListAllStoragePools>(connection)) {
         const LibvirtText text(virStoragePoolGetXMLDesc(pool.get(), 0));
         if (!text) continue;
         const XmlTree tree(text.get());
@@ -74,7 +71,6 @@ Datastores::Datastores(virConnect* connection) {
         pools_.push_back({escaped(virStoragePoolGetName(pool.get())), path, tree.root().get("type"),
                           virStoragePoolIsActive(pool.get()) == 1});
     }
-    std::free(pools);
     std::ranges::stable_sort(pools_, std::greater(), [](const Datastore& pool) { return pool.path.size(); });
 }
 

@@ -125,19 +125,15 @@ std::optional<DisksInUse> DisksInUse::ofRunning(virConnect* connection, const st
 }
 
 void DisksInUse::addMachines(virConnect* connection, unsigned wanted, Owner owner) {
-    virDomainPtr* found = nullptr;
-    const int count = virConnectListAllDomains(connection, &found, wanted);
-    if (count < 0 && owner == Owner::here) doubt_ = "libvirt does not tell which machines there are";
-    for (int i = 0; i < count; ++i) {
-        const Domain machine(found[i]);
-        for (const unsigned which : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}})
-            if (const LibvirtText text(virDomainGetXMLDesc(machine.get(), which)); text)
-                add(XmlTree(text.get()).root(), connection, owner);
+    bool isRefused = false;
+    for (const Domain& machine : listed<Domain, virConnectListAllDomains>(connection, wanted, &isRefused))
+        for (const unsigned which : {0U, nextStart})
+            if (const XmlTree tree = descriptionOf(machine.get(), which); tree.root())
+                add(tree.root(), connection, owner);
             else if (owner == Owner::here)
                 doubt_ =
                     std::string("libvirt does not tell what '") + virDomainGetName(machine.get()) + "' uses";
-    }
-    std::free(found);
+    if (isRefused && owner == Owner::here) doubt_ = "libvirt does not tell which machines there are";
 }
 
 void DisksInUse::add(const XmlNode& machine, virConnect* connection, Owner owner) {

@@ -43,9 +43,8 @@ std::uint64_t roomIn(const std::string& folder) {
 bool lacksRoom(virDomain* machine, const std::set<FileSystem>& places) {
     std::array<virDomainDiskError, 64> errors{};
     const int count = virDomainGetDiskErrors(machine, errors.data(), errors.size(), 0);
-    const LibvirtText text(virDomainGetXMLDesc(machine, 0));
-    const XmlTree tree(text ? text.get() : "");
-    const std::vector<MachineDisk> disks = disksOf(tree.root(), virDomainGetConnect(machine));
+    const std::vector<MachineDisk> disks =
+        disksOf(descriptionOf(machine).root(), virDomainGetConnect(machine));
     bool lacks = false;
     for (int i = 0; i < count; ++i) {
         const LibvirtText target(errors[static_cast<std::size_t>(i)].disk);
@@ -73,19 +72,14 @@ namespace {
 struct Standing {
     // Machines that stand since the job began, because of a place to which it writes.
     std::vector<Domain> now() const {
-        virDomainPtr* found = nullptr;
-        const int count =
-            virConnectListAllDomains(virDomainGetConnect(machine), &found, VIR_CONNECT_LIST_DOMAINS_PAUSED);
-        std::vector<Domain> stand;
-        for (int i = 0; i < count; ++i) {
-            Domain each(found[i]);
+        std::vector<Domain> paused = listed<Domain, virConnectListAllDomains>(
+            virDomainGetConnect(machine), VIR_CONNECT_LIST_DOMAINS_PAUSED);
+        std::erase_if(paused, [this](const Domain& each) {
             const std::string uuid = uuidOf(each.get());
-            if (!stoodBefore.contains(uuid) && standsByError(each.get()) &&
-                (uuid == uuidOf(machine) || lacksRoom(each.get(), places)))
-                stand.push_back(std::move(each));
-        }
-        std::free(found);
-        return stand;
+            return stoodBefore.contains(uuid) || !standsByError(each.get()) ||
+                   (uuid != uuidOf(machine) && !lacksRoom(each.get(), places));
+        });
+        return paused;
     }
 
     void letGoOn() const {

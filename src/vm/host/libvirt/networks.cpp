@@ -1,7 +1,6 @@
 #include "vm/host/libvirt/networks.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 
 #include "platform/files/names_in.h"
@@ -22,10 +21,8 @@ bool isOfMachine(const fs::path& interface) {
 
 std::vector<std::string> allNetworks(virConnect* connection) {
     std::vector<std::string> names;
-    virNetworkPtr* networks = nullptr;
-    const int count = virConnectListAllNetworks(connection, &networks, 0);
-    for (int i = 0; i < count; ++i) names.emplace_back(virNetworkGetName(Network(networks[i]).get()));
-    std::free(networks);
+    for (const Network& network : listed<Network, virConnectListAllNetworks>(connection))
+        names.emplace_back(virNetworkGetName(network.get()));
     std::error_code error;
     for (const std::string& name : namesIn(interfaces, error))
         if (name != "lo" && !isOfMachine(fs::path(interfaces) / name) &&

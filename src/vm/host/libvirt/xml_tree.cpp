@@ -110,4 +110,9 @@ std::string XmlTree::text() const {
     return taken(text);
 }
 
+XmlTree descriptionOf(virDomain* machine, unsigned which) {
+    const LibvirtText text(machine ? virDomainGetXMLDesc(machine, which) : nullptr);
+    return XmlTree(text ? text.get() : "");
+}
+
 }  // namespace zar

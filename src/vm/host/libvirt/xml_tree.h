@@ -54,4 +54,10 @@ private:
     std::unique_ptr<xmlDoc, Freed<&xmlFreeDoc>> document_;
 };
 
+// What libvirt tells of a machine: as it runs, or as it will be at its next start. Without a root where it
+// tells nothing, and for no machine.
+XmlTree descriptionOf(virDomain* machine, unsigned which = 0);
+inline constexpr unsigned nextStart = VIR_DOMAIN_XML_INACTIVE,
+                          withSecrets = VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE;
+
 }  // namespace zar

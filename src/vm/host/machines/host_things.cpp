@@ -202,9 +202,7 @@ std::string noteOf(const XmlNode& machine) {
 HostThings::HostThings(virConnect* connection, const XmlNode& machine) : connection_(connection) {
     for (const std::string& mark : linesOf(noteOf(machine))) known_.insert(mark);
     const Domain same(virDomainLookupByUUIDString(connection, machine["uuid"].text().c_str()));
-    const LibvirtText text(
-        same ? virDomainGetXMLDesc(same.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE) : nullptr);
-    const XmlTree tree(text ? text.get() : "");
+    const XmlTree tree = descriptionOf(same.get(), withSecrets);
     for (const Thing& thing : thingsOf(tree.root(), {})) known_.insert(markOf(thing.itself));
 }
 

@@ -26,19 +26,11 @@ std::uint8_t statusOf(const MachineDisk& disk, std::uint64_t size, std::int64_t 
     return status;
 }
 
-// One that a killed backup still holds is off from now on.
-XmlTree descriptionOf(Host& host, virDomain* domain) {
-    const auto read = [&] {
-        const LibvirtText text(virDomainGetXMLDesc(domain, 0));
-        return XmlTree(text ? text.get() : "");
-    };
-    XmlTree tree = read();
-    return Moment::endLeftHold(host, domain, tree.root()) ? read() : std::move(tree);
-}
-
 void describe(Host& host, virDomain* domain, const Datastores& datastores, std::int64_t largest,
               viEntry& entry) {
-    const XmlTree tree = descriptionOf(host, domain);
+    XmlTree tree = descriptionOf(domain);
+    // One that a killed backup still holds is off from now on.
+    if (Moment::endLeftHold(host, domain, tree.root())) tree = descriptionOf(domain);
     const XmlNode xml = tree.root();
     const InventoryObject* const machine = host.machine(domain);
 
@@ -88,11 +80,10 @@ void describe(Host& host, virDomain* domain, const Datastores& datastores, std::
 
 Rc visdkAllVmProperties(VimBinding* binding, std::vector<viEntry>& machines, std::int64_t largestDisk) {
     Host& host = Host::of(binding);
-    virDomainPtr* domains = nullptr;
-    const int count = virConnectListAllDomains(host.connection.get(), &domains, 0);
-    if (count < 0) return failure();
-    std::vector<Domain> sorted(domains, domains + count);  // by name, before each gets its large entry
-    std::free(domains);
+    bool isRefused = false;
+    std::vector<Domain> sorted =  // by name, before each gets its large entry
+        listed<Domain, virConnectListAllDomains>(host.connection.get(), 0, &isRefused);
+    if (isRefused) return failure();
     std::ranges::sort(
         sorted, {}, [](const Domain& domain) -> std::string_view { return virDomainGetName(domain.get()); });
     const Datastores datastores(host.connection.get());

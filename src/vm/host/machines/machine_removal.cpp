@@ -23,8 +23,7 @@ namespace {
 // Has the definition of the machine that was replaced, which comes back when the new one goes; once its files
 // are being deleted, a line for each of them.
 std::string noteOf(virDomain* domain) {
-    char uuid[VIR_UUID_STRING_BUFLEN] = "";
-    return virDomainGetUUIDString(domain, uuid) == 0 ? stateFile(uuid, "replaced") : "";
+    return stateFile(uuidOf(domain), "replaced");
 }
 bool canComeBack(const std::string& noted) {
     return noted.starts_with('<');
@@ -109,26 +108,15 @@ std::string variablesOf(const XmlNode& machine) {
     return std::filesystem::exists(file, error) ? file : "";
 }
 
-template <class Object, auto List, auto Delete, auto Free>
-void forgetAll(virDomain* domain, unsigned onlyMetadata) {
-    Object* found = nullptr;
-    const int count = List(domain, &found, 0);
-    for (int i = 0; i < count; ++i) {
-        (void)Delete(found[i], onlyMetadata);
-        Free(found[i]);
-    }
-    std::free(found);
-}
-
 // What a machine has got under one of these names since stays.
 void removeNoted(Host& host, virDomain* domain, std::vector<KeptFile>& kept) {
     const std::string note = noteOf(domain);
     const std::vector<std::string> files = linesOf(note);
     Removal(host, "", &files, kept).remove(files);
-    forgetAll<virDomainSnapshotPtr, virDomainListAllSnapshots, virDomainSnapshotDelete,
-              virDomainSnapshotFree>(domain, VIR_DOMAIN_SNAPSHOT_DELETE_METADATA_ONLY);
-    forgetAll<virDomainCheckpointPtr, virDomainListAllCheckpoints, virDomainCheckpointDelete,
-              virDomainCheckpointFree>(domain, VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
+    for (const Snapshot& one : listed<Snapshot, virDomainListAllSnapshots>(domain))
+        (void)virDomainSnapshotDelete(one.get(), VIR_DOMAIN_SNAPSHOT_DELETE_METADATA_ONLY);
+    for (const Checkpoint& one : listed<Checkpoint, virDomainListAllCheckpoints>(domain))
+        (void)virDomainCheckpointDelete(one.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
     (void)removeFile(note);
 }
 
@@ -136,8 +124,8 @@ void removeNoted(Host& host, virDomain* domain, std::vector<KeptFile>& kept) {
 
 Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* disks,
                  std::vector<KeptFile>& kept) {
-    const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
-    if (!text) return failure();
+    const XmlTree tree = descriptionOf(domain, nextStart);
+    if (!tree.root()) return failure();
     // The machine that it was before would go as well.
     const std::string note = noteOf(domain);
     std::string replaced;
@@ -146,7 +134,6 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
     (void)Moment::cleanUp(host, domain);
     HalfCopies(domain).removeUnused();
     // They go first: who was interrupted finds the rest by the machine.
-    const XmlTree tree(text.get());
     Removal removal(host, tree.root()["uuid"].text(), disks, kept);
     removal.remove(removal.disksThatGo(tree.root()));
     if (!replaced.empty() && !canComeBack(replaced)) removeNoted(host, domain, kept);
@@ -221,9 +208,9 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
         return {};
     }
     const XmlTree tree(replaced);
-    const LibvirtText text(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
-    if (!text) return failure();
-    if (shareDisks(XmlTree(text.get()).root(), tree.root(), host.connection.get())) {
+    const XmlTree newer = descriptionOf(domain.get(), nextStart);
+    if (!newer.root()) return failure();
+    if (shareDisks(newer.root(), tree.root(), host.connection.get())) {
         (void)removeFile(note);  // it is that one again: who brought it back was killed
         return {};
     }

@@ -26,8 +26,7 @@ struct MovingDisk {
 
 std::vector<MovingDisk> disksOfRunning(virDomain* domain) {
     std::vector<MovingDisk> moving;
-    const LibvirtText text(virDomainGetXMLDesc(domain, 0));
-    const XmlTree tree(text ? text.get() : "");
+    const XmlTree tree = descriptionOf(domain);
     const std::vector<XmlNode> nodes = tree.root()["devices"].all("disk");
     for (MachineDisk& disk : disksOf(tree.root(), virDomainGetConnect(domain))) {
         const auto node = std::ranges::find_if(

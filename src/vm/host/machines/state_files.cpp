@@ -1,39 +1,18 @@
 #include "vm/host/machines/state_files.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
 
 #include "base/codes.h"
+#include "platform/machine.h"
 #include "vm/host/libvirt/libvirt.h"
 #include "vm/host/services.h"
 
 namespace zar {
-namespace {
-
-bool writeAll(int file, const std::string& text) {
-    for (std::size_t done = 0; done < text.size();) {
-        const ssize_t count = ::write(file, text.data() + done, text.size() - done);
-        if (count <= 0) return false;
-        done += static_cast<std::size_t>(count);
-    }
-    return fsync(file) == 0;
-}
-
-}  // namespace
 
 Rc replaceStateFile(const std::string& file, const std::string& text) {
-    const std::string beside = file + ".new";
-    const int handle = open(beside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    const bool isWritten = handle >= 0 && writeAll(handle, text);
-    const bool isClosed = handle < 0 || close(handle) == 0;
-    if (isWritten && isClosed && std::rename(beside.c_str(), file.c_str()) == 0) return {};
-    unlink(beside.c_str());
-    return failure(rc::writeFailed, file + " can't be written");
+    return replaceFile(file, text, 0600) == 0 ? Rc() : failure(rc::writeFailed, file + " can't be written");
 }
 
 std::vector<std::string> linesOf(const std::string& file, bool* isUnread) {
