@@ -25,7 +25,6 @@ namespace zar {
 class ProcessWMIRetCode {
 public:
     Rc ProcessRetCode(std::string_view step, HRESULT hr);
-    bool isBroken() const { return broken_; }
 
 private:
     bool broken_ = false;

@@ -38,6 +38,11 @@ struct EarlierJob {
 Rc VmRetrieveCTLFiles(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock>& wanted,
                       VolumeControl& tables, EarlierJob& earlier);
 
+// What of the last backup's objects the new one needs as well becomes its own, and travels no more: in the
+// list stay the tables that are the newest still, and the data objects that hold a block of the disk as the
+// new tables tell it. rc::tablesDamaged when those tell of an object that is not there.
+Rc VmFilterOutObsoleteItems(VolumeControl& tables, JobObjects& objects);
+
 // Sends what this job has written; what of the earlier objects is needed still becomes a part of the job. The
 // local folder of the disk is gone afterwards, also after a failure.
 Rc VmBackupControlFiles(vmBackupData_t& backup, std::uint32_t disk, VolumeControl& tables,

@@ -10,9 +10,9 @@
 #include "base/trace/trace_flags.h"
 #include "platform/test_machine.h"
 #include "vm/tables/codes.h"
+#include "vm/tables/control_files.h"
 #include "vm/tables/extent_recorder.h"
 #include "vm/tables/extents.h"
-#include "vm/tables/kept_objects.h"
 
 namespace zar {
 namespace {

@@ -16,11 +16,24 @@
 #include <set>
 #include <span>
 
-#include "vm/tables/disk_job.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/megablock_bitmap.h"
+#include "vm/tables/object_names.h"
 
 namespace zar {
+
+// One disk in one backup, as its tables know it: where its local files lie and how the disk is cut.
+struct vmVolCtlHandle {
+    std::u16string directory;  // of the disk; a folder for each of its jobs lies below
+    JobNumber job;
+    DiskGeometry geometry;
+    MegablockNames names = MegablockNames::fourDigits;
+
+    std::u16string folderOf(JobNumber other) const { return directory + jobName(other); }
+    std::u16string file(JobNumber other, std::u16string_view name) const {
+        return folderOf(other).append(1, u'\\').append(name);
+    }
+};
 
 class VolumeControl {
 public:
