@@ -12,11 +12,22 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-#include "vm/machine/settings/cim_element.h"
-
 namespace zar {
+
+// Its XML has one line for each element, so that descriptions are read line by line. All texts are UTF-8 and
+// stand here as they are, without XML's escapes.
+struct CIMElement {
+    std::string name;
+    std::string value = {};     // an element with a text writes no children
+    std::string nsPrefix = {};  // with its colon
+    std::vector<std::pair<std::string, std::string>> attributes = {};
+    std::vector<CIMElement> children = {};
+
+    std::string toXML() const;  // ends with a line feed
+};
 
 // One class of settings: its standard properties are its own and those of the class that it extends.
 struct SettingClass {
