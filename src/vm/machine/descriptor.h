@@ -11,7 +11,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,13 +26,5 @@ Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text);
 
 // -1 when the text ends too early; what was read until then is there.
 Rc ovfGetConfiguration(std::string_view text, visdkVmDeviceOptions& options);
-
-// Who can tell whether the server has a backup of a disk, by its number.
-using IsDiskBackupExists = std::function<Rc(std::int32_t disk, bool& exists)>;
-
-// What people chose about disks, and what was left out when the machine was backed up, become one: in the
-// choices and in the devices.
-Rc reconcileDisks(visdkVmDeviceOptions& options, std::u16string_view machine, VmDisks& choices,
-                  const IsDiskBackupExists& isThere);
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "vm/machine/device_properties.h"
+#include "vm/machine/disk_selection.h"
 #include "vm/machine/guest_systems.h"
 #include "vm/machine/settings_list.h"
 

@@ -1,5 +1,5 @@
 #include <algorithm>
-#include <optional>
+#include <iterator>
 
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
@@ -12,87 +12,22 @@ namespace {
 
 using namespace host;
 
-struct Row {
-    HostType device, backing;  // HostObject: whatever it has
-    std::optional<DeviceKind> kind;
-    // Only the place of the device comes back, and what it had in it does not.
-    bool isEmptied = false;
-};
-constexpr HostType any = HostType::HostObject;
-constexpr std::optional<DeviceKind> none;
-
-constexpr Row rows[] = {
-    {HostType::ParaVirtualSCSIController, any, DeviceKind::paraVirtualScsiController},
-    {HostType::VirtualAHCIController, any, DeviceKind::ahciController},
-    {HostType::VirtualBusLogicController, any, DeviceKind::busLogicController},
-    {HostType::VirtualLsiLogicController, any, DeviceKind::lsiLogicController},
-    {HostType::VirtualLsiLogicSASController, any, DeviceKind::lsiLogicSasController},
-    {HostType::VirtualSATAController, any, DeviceKind::sataController},
-    {HostType::VirtualUSBController, any, DeviceKind::usbController},
-    {HostType::VirtualUSBXHCIController, any, DeviceKind::usbXhciController},
-    {HostType::VirtualMachineVideoCard, any, DeviceKind::videoCard},
-    {HostType::VirtualDisk, HostType::VirtualDiskFlatVer2BackingInfo, DeviceKind::flatDisk},
-    {HostType::VirtualDisk, HostType::VirtualDiskRawDiskMappingVer1BackingInfo, DeviceKind::rawDisk},
-    {HostType::VirtualCdrom, HostType::VirtualCdromIsoBackingInfo, DeviceKind::cdromRemotePassthrough, true},
-    {HostType::VirtualCdrom, HostType::VirtualCdromAtapiBackingInfo, DeviceKind::cdromRemotePassthrough, true},
-    {HostType::VirtualCdrom, HostType::VirtualCdromRemotePassthroughBackingInfo,
-     DeviceKind::cdromRemotePassthrough},
-    {HostType::VirtualCdrom, HostType::VirtualCdromRemoteAtapiBackingInfo, DeviceKind::cdromRemoteAtapi},
-    {HostType::VirtualFloppy, HostType::VirtualFloppyImageBackingInfo, DeviceKind::floppyRemoteDevice, true},
-    {HostType::VirtualFloppy, HostType::VirtualFloppyDeviceBackingInfo, DeviceKind::floppyRemoteDevice, true},
-    {HostType::VirtualFloppy, HostType::VirtualFloppyRemoteDeviceBackingInfo, DeviceKind::floppyRemoteDevice},
-    {HostType::VirtualE1000, HostType::VirtualEthernetCardNetworkBackingInfo, DeviceKind::e1000},
-    {HostType::VirtualE1000e, HostType::VirtualEthernetCardNetworkBackingInfo, DeviceKind::e1000e},
-    {HostType::VirtualPCNet32, HostType::VirtualEthernetCardNetworkBackingInfo, DeviceKind::pcNet32},
-    {HostType::VirtualVmxnet, HostType::VirtualEthernetCardNetworkBackingInfo, DeviceKind::vmxnet},
-    {HostType::VirtualVmxnet2, HostType::VirtualEthernetCardNetworkBackingInfo, DeviceKind::vmxnet2},
-    {HostType::VirtualVmxnet3, HostType::VirtualEthernetCardNetworkBackingInfo, DeviceKind::vmxnet3},
-    {HostType::VirtualE1000, HostType::VirtualEthernetCardDistributedVirtualPortBackingInfo,
-     DeviceKind::e1000Distributed},
-    {HostType::VirtualE1000e, HostType::VirtualEthernetCardDistributedVirtualPortBackingInfo,
-     DeviceKind::e1000eDistributed},
-    {HostType::VirtualPCNet32, HostType::VirtualEthernetCardDistributedVirtualPortBackingInfo,
-     DeviceKind::pcNet32Distributed},
-    {HostType::VirtualVmxnet, HostType::VirtualEthernetCardDistributedVirtualPortBackingInfo,
-     DeviceKind::vmxnetDistributed},
-    {HostType::VirtualVmxnet2, HostType::VirtualEthernetCardDistributedVirtualPortBackingInfo,
-     DeviceKind::vmxnet2Distributed},
-    {HostType::VirtualVmxnet3, HostType::VirtualEthernetCardDistributedVirtualPortBackingInfo,
-     DeviceKind::vmxnet3Distributed},
-    {HostType::VirtualEnsoniq1371, HostType::VirtualSoundCardDeviceBackingInfo, DeviceKind::ensoniq1371},
-    {HostType::VirtualHdAudioCard, HostType::VirtualSoundCardDeviceBackingInfo, DeviceKind::hdAudio},
-    {HostType::VirtualSoundBlaster16, HostType::VirtualSoundCardDeviceBackingInfo, DeviceKind::soundBlaster16},
-    {HostType::VirtualParallelPort, HostType::VirtualParallelPortDeviceBackingInfo,
-     DeviceKind::parallelPortDevice},
-    {HostType::VirtualSerialPort, HostType::VirtualSerialPortDeviceBackingInfo, DeviceKind::serialPortDevice},
-    {HostType::VirtualSCSIPassthrough, HostType::VirtualSCSIPassthroughDeviceBackingInfo,
-     DeviceKind::scsiPassthrough},
-    {HostType::VirtualUSB, HostType::VirtualUSBUSBBackingInfo, DeviceKind::usbHost},
-    {HostType::VirtualUSB, HostType::VirtualUSBRemoteHostBackingInfo, DeviceKind::usbRemoteHost},
-    {HostType::VirtualUSB, HostType::VirtualUSBRemoteClientBackingInfo, DeviceKind::usbRemoteClient},
-    // Every machine has these by itself.
-    {HostType::VirtualIDEController, any, none},
-    {HostType::VirtualKeyboard, any, none},
-    {HostType::VirtualPCIController, any, none},
-    {HostType::VirtualPS2Controller, any, none},
-    {HostType::VirtualPointingDevice, any, none},
-    {HostType::VirtualSIOController, any, none},
-    {HostType::VirtualMachineVMCIDevice, any, none},
-};
-
-const Row* rowOf(const VirtualDevice& device) {
-    const auto* const found = std::ranges::find_if(rows, [&device](const Row& row) {
-        return row.device == device.typeCode() &&
-               (row.backing == any || (device.backing && row.backing == device.backing->typeCode()));
-    });
-    return found == std::end(rows) ? nullptr : found;
-}
+// A drive whose content is from elsewhere, as a CD that lies in a file, comes back empty.
+constexpr std::pair<DeviceKind, DeviceKind> emptied[] = {
+    {DeviceKind::cdromIso, DeviceKind::cdromRemotePassthrough},
+    {DeviceKind::cdromAtapi, DeviceKind::cdromRemotePassthrough},
+    {DeviceKind::floppyImage, DeviceKind::floppyRemoteDevice},
+    {DeviceKind::floppyDevice, DeviceKind::floppyRemoteDevice}};
+// Every machine has these by itself.
+constexpr HostType ofAll[] = {HostType::VirtualIDEController,    HostType::VirtualKeyboard,
+                              HostType::VirtualPCIController,    HostType::VirtualPS2Controller,
+                              HostType::VirtualPointingDevice,   HostType::VirtualSIOController,
+                              HostType::VirtualMachineVMCIDevice};
 
 // Its values become ours: the host's answer goes.
 class Copy {
 public:
-    Copy(const VirtualDevice& from, visdkVirtualDevice& to, ObjectStore& store)
-        : to_(to), store_(store) {
+    Copy(const VirtualDevice& from, visdkVirtualDevice& to, ObjectStore& store) : to_(to), store_(store) {
         from_.device = const_cast<VirtualDevice*>(&from);
         from_.change = &nothing_;
     }
@@ -149,17 +84,20 @@ Rc visdkProcessVmDeviceVector(VimBinding* binding, const std::vector<VirtualDevi
     ObjectStore& store = options.devices.store;
     for (const VirtualDevice* const from : devices) {
         if (!from) continue;
-        const Row* const row = rowOf(*from);
-        if (!row || !row->kind) {
-            if (!row)
+        const std::optional<DeviceKind> kind = deviceKindOf(*from);
+        if (!kind || kind == DeviceKind::parallelPortFile || kind == DeviceKind::serialPortFile) {
+            if (std::ranges::find(ofAll, from->typeCode()) == std::end(ofAll))
                 ZAR_TRACE(TR_VMDEV, "visdkProcessVmDeviceVector: unhandled device type '%s'\n",
                           nameOf(from->typeCode()));
             continue;
         }
-        visdkVirtualDevice& device = *options.devices.add(*row->kind);
+        const auto* const drive =
+            std::ranges::find(emptied, *kind, &std::pair<DeviceKind, DeviceKind>::first);
+        const bool isEmptied = drive != std::end(emptied);
+        visdkVirtualDevice& device = *options.devices.add(isEmptied ? drive->second : *kind);
         device.change->operation = store.keep(deviceOperation::add);
         Copy copy(*from, device, store);
-        if (row->isEmptied)
+        if (isEmptied)
             eachCommonProperty(copy);
         else
             eachProperty(device, copy);

@@ -9,67 +9,77 @@ namespace {
 
 using namespace host;
 
-template <class Device, class Backing = void>
-void make(ObjectStore& store, visdkVirtualDevice& device) {
-    device.device = store.make<Device>();
-    if constexpr (!std::is_void_v<Backing>) device.device->backing = store.make<Backing>();
-}
-template <class Card>
-constexpr auto onSwitch = make<Card, VirtualEthernetCardDistributedVirtualPortBackingInfo>;
-template <class Card>
-constexpr auto onNetwork = make<Card, VirtualEthernetCardNetworkBackingInfo>;
-template <class Card>
-constexpr auto sound = make<Card, VirtualSoundCardDeviceBackingInfo>;
-
 struct Row {
     DeviceKind kind;
+    HostType device, backing;  // HostObject: whatever it has
     void (*make)(ObjectStore&, visdkVirtualDevice&);
 };
+template <class Device, class Backing = HostObject>
+constexpr Row row(DeviceKind kind) {
+    return {kind, Device::code, Backing::code, [](ObjectStore& store, visdkVirtualDevice& made) {
+                made.device = store.make<Device>();
+                if constexpr (!std::is_same_v<Backing, HostObject>)
+                    made.device->backing = store.make<Backing>();
+            }};
+}
+using Network = VirtualEthernetCardNetworkBackingInfo;
+using Switch = VirtualEthernetCardDistributedVirtualPortBackingInfo;
+using Sound = VirtualSoundCardDeviceBackingInfo;
+
 constexpr Row rows[] = {
-    {DeviceKind::videoCard, make<VirtualMachineVideoCard>},
-    {DeviceKind::lsiLogicSasController, make<VirtualLsiLogicSASController>},
-    {DeviceKind::lsiLogicController, make<VirtualLsiLogicController>},
-    {DeviceKind::scsiPassthrough, make<VirtualSCSIPassthrough, VirtualSCSIPassthroughDeviceBackingInfo>},
-    {DeviceKind::paraVirtualScsiController, make<ParaVirtualSCSIController>},
-    {DeviceKind::busLogicController, make<VirtualBusLogicController>},
-    {DeviceKind::cdromIso, make<VirtualCdrom, VirtualCdromIsoBackingInfo>},
-    {DeviceKind::cdromRemotePassthrough, make<VirtualCdrom, VirtualCdromRemotePassthroughBackingInfo>},
-    {DeviceKind::cdromAtapi, make<VirtualCdrom, VirtualCdromAtapiBackingInfo>},
-    {DeviceKind::cdromRemoteAtapi, make<VirtualCdrom, VirtualCdromRemoteAtapiBackingInfo>},
-    {DeviceKind::usbController, make<VirtualUSBController>},
-    {DeviceKind::parallelPortFile, make<VirtualParallelPort, VirtualParallelPortFileBackingInfo>},
-    {DeviceKind::parallelPortDevice, make<VirtualParallelPort, VirtualParallelPortDeviceBackingInfo>},
-    {DeviceKind::serialPortFile, make<VirtualSerialPort, VirtualSerialPortFileBackingInfo>},
-    {DeviceKind::serialPortDevice, make<VirtualSerialPort, VirtualSerialPortDeviceBackingInfo>},
-    {DeviceKind::floppyImage, make<VirtualFloppy, VirtualFloppyImageBackingInfo>},
-    {DeviceKind::floppyDevice, make<VirtualFloppy, VirtualFloppyDeviceBackingInfo>},
-    {DeviceKind::floppyRemoteDevice, make<VirtualFloppy, VirtualFloppyRemoteDeviceBackingInfo>},
-    {DeviceKind::e1000, onNetwork<VirtualE1000>},
-    {DeviceKind::pcNet32, onNetwork<VirtualPCNet32>},
-    {DeviceKind::vmxnet, onNetwork<VirtualVmxnet>},
-    {DeviceKind::vmxnet2, onNetwork<VirtualVmxnet2>},
-    {DeviceKind::vmxnet3, onNetwork<VirtualVmxnet3>},
-    {DeviceKind::sataController, make<VirtualSATAController>},
-    {DeviceKind::ahciController, make<VirtualAHCIController>},
-    {DeviceKind::rawDisk, make<VirtualDisk, VirtualDiskRawDiskMappingVer1BackingInfo>},
-    {DeviceKind::flatDisk, make<VirtualDisk, VirtualDiskFlatVer2BackingInfo>},
-    {DeviceKind::usbRemoteClient, make<VirtualUSB, VirtualUSBRemoteClientBackingInfo>},
-    {DeviceKind::usbRemoteHost, make<VirtualUSB, VirtualUSBRemoteHostBackingInfo>},
-    {DeviceKind::usbHost, make<VirtualUSB, VirtualUSBUSBBackingInfo>},
-    {DeviceKind::e1000Distributed, onSwitch<VirtualE1000>},
-    {DeviceKind::pcNet32Distributed, onSwitch<VirtualPCNet32>},
-    {DeviceKind::vmxnetDistributed, onSwitch<VirtualVmxnet>},
-    {DeviceKind::vmxnet2Distributed, onSwitch<VirtualVmxnet2>},
-    {DeviceKind::vmxnet3Distributed, onSwitch<VirtualVmxnet3>},
-    {DeviceKind::e1000e, onNetwork<VirtualE1000e>},
-    {DeviceKind::e1000eDistributed, onSwitch<VirtualE1000e>},
-    {DeviceKind::usbXhciController, make<VirtualUSBXHCIController>},
-    {DeviceKind::ensoniq1371, sound<VirtualEnsoniq1371>},
-    {DeviceKind::hdAudio, sound<VirtualHdAudioCard>},
-    {DeviceKind::soundBlaster16, sound<VirtualSoundBlaster16>},
+    row<VirtualMachineVideoCard>(DeviceKind::videoCard),
+    row<VirtualLsiLogicSASController>(DeviceKind::lsiLogicSasController),
+    row<VirtualLsiLogicController>(DeviceKind::lsiLogicController),
+    row<VirtualSCSIPassthrough, VirtualSCSIPassthroughDeviceBackingInfo>(DeviceKind::scsiPassthrough),
+    row<ParaVirtualSCSIController>(DeviceKind::paraVirtualScsiController),
+    row<VirtualBusLogicController>(DeviceKind::busLogicController),
+    row<VirtualCdrom, VirtualCdromIsoBackingInfo>(DeviceKind::cdromIso),
+    row<VirtualCdrom, VirtualCdromRemotePassthroughBackingInfo>(DeviceKind::cdromRemotePassthrough),
+    row<VirtualCdrom, VirtualCdromAtapiBackingInfo>(DeviceKind::cdromAtapi),
+    row<VirtualCdrom, VirtualCdromRemoteAtapiBackingInfo>(DeviceKind::cdromRemoteAtapi),
+    row<VirtualUSBController>(DeviceKind::usbController),
+    row<VirtualParallelPort, VirtualParallelPortFileBackingInfo>(DeviceKind::parallelPortFile),
+    row<VirtualParallelPort, VirtualParallelPortDeviceBackingInfo>(DeviceKind::parallelPortDevice),
+    row<VirtualSerialPort, VirtualSerialPortFileBackingInfo>(DeviceKind::serialPortFile),
+    row<VirtualSerialPort, VirtualSerialPortDeviceBackingInfo>(DeviceKind::serialPortDevice),
+    row<VirtualFloppy, VirtualFloppyImageBackingInfo>(DeviceKind::floppyImage),
+    row<VirtualFloppy, VirtualFloppyDeviceBackingInfo>(DeviceKind::floppyDevice),
+    row<VirtualFloppy, VirtualFloppyRemoteDeviceBackingInfo>(DeviceKind::floppyRemoteDevice),
+    row<VirtualE1000, Network>(DeviceKind::e1000),
+    row<VirtualPCNet32, Network>(DeviceKind::pcNet32),
+    row<VirtualVmxnet, Network>(DeviceKind::vmxnet),
+    row<VirtualVmxnet2, Network>(DeviceKind::vmxnet2),
+    row<VirtualVmxnet3, Network>(DeviceKind::vmxnet3),
+    row<VirtualSATAController>(DeviceKind::sataController),
+    row<VirtualAHCIController>(DeviceKind::ahciController),
+    row<VirtualDisk, VirtualDiskRawDiskMappingVer1BackingInfo>(DeviceKind::rawDisk),
+    row<VirtualDisk, VirtualDiskFlatVer2BackingInfo>(DeviceKind::flatDisk),
+    row<VirtualUSB, VirtualUSBRemoteClientBackingInfo>(DeviceKind::usbRemoteClient),
+    row<VirtualUSB, VirtualUSBRemoteHostBackingInfo>(DeviceKind::usbRemoteHost),
+    row<VirtualUSB, VirtualUSBUSBBackingInfo>(DeviceKind::usbHost),
+    row<VirtualE1000, Switch>(DeviceKind::e1000Distributed),
+    row<VirtualPCNet32, Switch>(DeviceKind::pcNet32Distributed),
+    row<VirtualVmxnet, Switch>(DeviceKind::vmxnetDistributed),
+    row<VirtualVmxnet2, Switch>(DeviceKind::vmxnet2Distributed),
+    row<VirtualVmxnet3, Switch>(DeviceKind::vmxnet3Distributed),
+    row<VirtualE1000e, Network>(DeviceKind::e1000e),
+    row<VirtualE1000e, Switch>(DeviceKind::e1000eDistributed),
+    row<VirtualUSBXHCIController>(DeviceKind::usbXhciController),
+    row<VirtualEnsoniq1371, Sound>(DeviceKind::ensoniq1371),
+    row<VirtualHdAudioCard, Sound>(DeviceKind::hdAudio),
+    row<VirtualSoundBlaster16, Sound>(DeviceKind::soundBlaster16),
 };
 
 }  // namespace
+
+std::optional<DeviceKind> deviceKindOf(const VirtualDevice& device) {
+    const auto* const found = std::ranges::find_if(rows, [&device](const Row& row) {
+        return row.device == device.typeCode() &&
+               (row.backing == HostType::HostObject ||
+                (device.backing && row.backing == device.backing->typeCode()));
+    });
+    return found == std::end(rows) ? std::nullopt : std::optional(found->kind);
+}
 
 std::string_view datastoreOf(std::string_view path) {
     const std::size_t start = path.find('[');

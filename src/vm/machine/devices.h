@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -78,6 +79,9 @@ struct visdkVirtualDevice {
     // Appends the disk up to a whole number of blocks.
     void alignVMDKDiskSize(host::ObjectStore& store, std::int32_t megabytes);
 };
+
+// What descriptors call a device of the host; nothing for one that they don't know.
+std::optional<DeviceKind> deviceKindOf(const host::VirtualDevice& device);
 
 // "ssd" of "[ssd] web/vda.qcow2"; empty without one.
 std::string_view datastoreOf(std::string_view path);

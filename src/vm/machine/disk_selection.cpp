@@ -1,16 +1,24 @@
 #include "vm/machine/disk_selection.h"
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "options/statements/statement_matching.h"
+#include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "settings/client_options.h"
 #include "vm/machine/codes.h"
+#include "vm/machine/device_options.h"
+#include "vm/machine/lookups.h"
 #include "wire/codes.h"
 
 namespace zar {
 namespace {
+
+bool isCalled(const VmDisk& disk, std::u16string_view label) {
+    return StriCmp(disk.normalizedLabel, label) == 0 || StriCmp(disk.wideLabel, label) == 0;
+}
 
 void excludeAll(VmDisks& disks) {
     for (VmDisk& disk : disks) disk.status |= VmDisk::excludedByUser;
@@ -45,8 +53,7 @@ DiskWords DiskWords::cutOff(std::u16string_view& name) {
 Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks, std::u16string_view label,
                                    bool include) {
     for (VmDisk& disk : disks) {
-        const bool isIt = StriCmp(disk.normalizedLabel, label) == 0 || StriCmp(disk.wideLabel, label) == 0;
-        if (label.empty() || !isIt) continue;
+        if (label.empty() || !isCalled(disk, label)) continue;
         const auto others = static_cast<std::uint8_t>(disk.status & ~VmDisk::excludedByUser);
         disk.status = include ? others : static_cast<std::uint8_t>(others | VmDisk::excludedByUser);
         nlPrintf(include ? MessageNumber(14945) : MessageNumber(14944), machine, label);
@@ -81,6 +88,33 @@ void setVirtualDiskInclExcl(const clientOptions& options, SessionObject* session
         if (equals == npos || (!include && StriCmp(verb, u"-vmdk") != 0)) continue;
         mark(session, entry, word->substr(equals + 1), include);
     }
+}
+
+Rc reconcileDisks(visdkVmDeviceOptions& options, std::u16string_view machine, VmDisks& choices,
+                  const IsDiskBackupExists& isThere) {
+    constexpr std::uint8_t snapshotManagerDisk = 8;
+    FirstFailure failure;
+    options.devices.eachDisk([&](visdkVirtualDevice& disk) {
+        const std::u16string label = toUtf16(disk.label());
+        if (label.empty()) return;
+        auto choice = std::ranges::find_if(choices, [&](const VmDisk& one) { return isCalled(one, label); });
+        const bool isKnown = choice != choices.end();
+        if (!isKnown) {
+            choices.emplace_back();
+            choice = choices.end() - 1;
+            choice->label = disk.label();
+            choice->wideLabel = choice->normalizedLabel = label;
+        }
+        if (disk.diskStatus) nlPrintf(14949, machine, label);
+        if (disk.kind == DeviceKind::rawDisk && !disk.diskStatus && options.jqtVm)
+            disk.diskStatus = snapshotManagerDisk;
+        if (choice->status == VmDisk::excludedByUser) nlPrintf(14950, machine, label);
+        choice->status = static_cast<std::uint8_t>(choice->status | disk.diskStatus);
+        disk.diskStatus = choice->status;
+        disk.backupExists = false;
+        if (isThere) failure.note(isThere(diskNumberOf(disk.label()), disk.backupExists));
+    });
+    return failure.result();
 }
 
 }  // namespace zar

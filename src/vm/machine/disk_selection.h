@@ -2,6 +2,7 @@
 // and by what stands behind the machine's name, as in "web:vmdk=Hard Disk 1". The latter counts more.
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "base/rc.h"
@@ -11,7 +12,7 @@
 namespace zar {
 
 struct clientOptions;
-
+struct visdkVmDeviceOptions;
 class SessionObject;
 
 class DiskWords {
@@ -38,5 +39,13 @@ void processOptFileDiskInclExcl(const clientOptions& options, SessionObject* ses
 // rc::vmDiskNotFound when there is no such disk.
 Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks, std::u16string_view label,
                                    bool include);
+
+// Who can tell whether the server has a backup of a disk, by its number.
+using IsDiskBackupExists = std::function<Rc(std::int32_t disk, bool& exists)>;
+
+// What people chose about disks, and what was left out when the machine was backed up, become one: in the
+// choices and in the devices.
+Rc reconcileDisks(visdkVmDeviceOptions& options, std::u16string_view machine, VmDisks& choices,
+                  const IsDiskBackupExists& isThere);
 
 }  // namespace zar

@@ -167,6 +167,7 @@ void MachineOrder::begin(const std::string& datastore) {
     spec_.files = store_.make<VirtualMachineFileInfo>();
     spec_.files->vmPathName = spec_.files->snapshotDirectory = '[' + datastore + ']';
     if (!options_.fileName.empty()) spec_.files->vmPathName += ' ' + options_.fileName;
+    begun_ = spec_;
 }
 
 void MachineOrder::add(visdkVirtualDevice& device) {
@@ -461,16 +462,7 @@ void MachineOrder::loadMost() {
 void MachineOrder::loadLeast() {
     options_.memoryMB = 1024;
     options_.numCPUs = 1;
-    VirtualMachineConfigSpec least;
-    least.name = spec_.name;
-    least.version = spec_.version;
-    least.guestId = spec_.guestId;
-    least.memoryMB = spec_.memoryMB;
-    least.numCPUs = spec_.numCPUs;
-    least.uuid = spec_.uuid;
-    least.instanceUuid = spec_.instanceUuid;
-    least.annotation = spec_.annotation;
-    least.files = spec_.files;
+    VirtualMachineConfigSpec least = begun_;
     constexpr HostType kept[] = {HostType::ParaVirtualSCSIController, HostType::VirtualAHCIController,
                                  HostType::VirtualBusLogicController, HostType::VirtualDisk,
                                  HostType::VirtualLsiLogicController, HostType::VirtualLsiLogicSASController,

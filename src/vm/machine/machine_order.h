@@ -49,7 +49,7 @@ private:
     const CreationWishes& wishes_;
     const std::string& apiVersion_;
     host::ObjectStore store_;
-    host::VirtualMachineConfigSpec spec_;
+    host::VirtualMachineConfigSpec spec_, begun_;  // the second: as begin() has left it
 };
 
 }  // namespace zar
