@@ -10,6 +10,13 @@
 
 namespace zar {
 
+Rc readDescription(vmAPISendData& api, const BackupContents& backup, MachineDescription& machine) {
+    std::vector<std::uint8_t> text;
+    if (const Rc rc = readObject(api, backup.configuration, text); rc.failed()) return rc;
+    const std::string_view whole(reinterpret_cast<const char*>(text.data()), text.size());
+    return readDescription(whole, machine) ? rc::success : rc::backupIncomplete;
+}
+
 Rc readConfigurationFiles(vmAPISendData& api, const BackupContents& backup, const MachineDescription& machine,
                           std::vector<ConfigurationFile>& files) {
     files.clear();
@@ -53,13 +60,10 @@ void becomeAnother(MachineDescription& machine, std::vector<ConfigurationFile>& 
 }
 
 Rc checkConfiguration(vmAPISendData& api, const BackupContents& backup) {
-    std::vector<std::uint8_t> text;
     MachineDescription machine;
     std::vector<ConfigurationFile> files;
-    if (const Rc rc = readObject(api, backup.configuration, text); rc.failed()) return rc;
-    const std::string_view whole(reinterpret_cast<const char*>(text.data()), text.size());
-    return readDescription(whole, machine) ? readConfigurationFiles(api, backup, machine, files)
-                                           : rc::backupIncomplete;
+    const Rc rc = readDescription(api, backup, machine);
+    return rc.ok() ? readConfigurationFiles(api, backup, machine, files) : rc;
 }
 
 }  // namespace zar

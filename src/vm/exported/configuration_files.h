@@ -16,6 +16,9 @@ struct ConfigurationFile {
     std::vector<std::uint8_t> bytes;
 };
 
+// What the backup tells of its machine: rc::backupIncomplete when it does not.
+Rc readDescription(vmAPISendData& api, const BackupContents& backup, MachineDescription& machine);
+
 // None for a machine that had none. rc::backupIncomplete when the server has lost it.
 Rc readConfigurationFiles(vmAPISendData& api, const BackupContents& backup, const MachineDescription& machine,
                           std::vector<ConfigurationFile>& files);

@@ -105,7 +105,6 @@ public:
 
 private:
     Rc bringBack();
-    Rc readDescription();
     Rc findNamesakes(const std::vector<FolderMachine>& present) const;
     Rc chooseFolder();
     Rc checkPlace(const std::u16string& place);
@@ -155,7 +154,7 @@ Rc Run::bringBack() {
         rc.failed())
         return rc;
     if (const Rc rc = vmRestoreSanityCheck(backup_); rc.failed()) return rc;
-    if (const Rc rc = readDescription(); rc.failed()) return rc;
+    if (const Rc rc = readDescription(api_, backup_, machine_); rc.failed()) return rc;
     if (const Rc rc = readConfigurationFiles(api_, backup_, machine_, configuration_); rc.failed())
         return tellIncomplete(rc);
     if (const Rc rc = chooseFolder(); rc.failed()) return rc;
@@ -189,13 +188,6 @@ Rc Run::bringBack() {
     if (machine_.isClustered && !options_->cfgOnly) nlPrintf(2873, name_);
     fitToHost(folder.place());
     return options_->cfgOnly ? reportConfiguration() : rc::success;
-}
-
-Rc Run::readDescription() {
-    std::vector<std::uint8_t> text;
-    if (const Rc rc = readObject(api_, backup_.configuration, text); rc.failed()) return rc;
-    const std::string_view whole(reinterpret_cast<const char*>(text.data()), text.size());
-    return zar::readDescription(whole, machine_) ? rc::success : rc::backupIncomplete;
 }
 
 Rc Run::chooseFolder() {
@@ -300,13 +292,7 @@ Rc Run::restoreDisks(const NewFolder& folder) {
             restored_ += bytes;
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
         };
-        std::uint64_t& lanFree = restObj_.notifyInfo.lanFree[3];
-        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress, lanFree);
-            rc.failed())
-            return rc;
-        if (lanFree != 0)
-            if (const Rc rc = restObj_.report(RestoreNews::lanFreeStats); rc.failed()) return rc;
-        if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
+        if (const Rc rc = restoreDisk(api_, restObj_, plan, file, progress); rc.failed()) return rc;
     }
     return {};
 }

@@ -12,11 +12,13 @@
 #include "base/threads/blocks_behind.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace_flags.h"
+#include "restore/restore_object.h"
 #include "session/session.h"
 #include "vm/model/disk_reader.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/disk_plan.h"
 
 namespace zar {
 namespace {
@@ -242,6 +244,14 @@ Rc restoreDisk(vmAPISendData& api, const std::shared_ptr<SessionObject>& session
     if (rc.ok()) rc = written;
     const Rc closed = place.close();
     return rc.failed() ? rc : closed;
+}
+
+Rc restoreDisk(vmAPISendData& api, restoreObj& restObj, const DiskPlan& plan, DiskPlace& place,
+               const DiskProgress& progress) {
+    std::uint64_t& lanFree = restObj.notifyInfo.lanFree[3];
+    Rc rc = restoreDisk(api, restObj.sessP, plan.objects(), place, progress, lanFree);
+    if (rc.ok() && lanFree != 0) rc = restObj.report(RestoreNews::lanFreeStats);
+    return rc.ok() ? restObj.report(RestoreNews::restored, {}, plan.bytes()) : rc;
 }
 
 }  // namespace zar

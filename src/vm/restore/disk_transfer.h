@@ -13,6 +13,8 @@
 
 namespace zar {
 
+class DiskPlan;
+class restoreObj;
 class SessionObject;
 
 // Where the data of a disk goes: a disk of the host, or a file.
@@ -33,6 +35,9 @@ using DiskProgress = std::function<Rc(std::uint64_t bytes, double microseconds)>
 Rc restoreDisk(vmAPISendData& api, const std::shared_ptr<SessionObject>& session,
                std::span<const DataObject> objects, DiskPlace& place, const DiskProgress& progress,
                std::uint64_t& lanFree);
+// The same for a disk that the restore's news name already: they tell of its end.
+Rc restoreDisk(vmAPISendData& api, restoreObj& restObj, const DiskPlan& plan, DiskPlace& place,
+               const DiskProgress& progress);
 
 std::size_t vmGetWriteBufferSize();  // of a piece, in bytes
 

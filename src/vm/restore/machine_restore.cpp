@@ -205,13 +205,7 @@ Rc Run::restoreDisks(Reference vm) {
         if (const Rc rc = disk.open(connection.get(), device->path, dataSize, blockSizeMB); rc.failed())
             return rc;
         const auto progress = [this](std::uint64_t bytes, double time) { return tellProgress(bytes, time); };
-        std::uint64_t& lanFree = restObj_.notifyInfo.lanFree[3];
-        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), disk, progress, lanFree);
-            rc.failed())
-            return rc;
-        if (lanFree != 0)
-            if (const Rc rc = restObj_.report(RestoreNews::lanFreeStats); rc.failed()) return rc;
-        if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
+        if (const Rc rc = restoreDisk(api_, restObj_, plan, disk, progress); rc.failed()) return rc;
     }
     return {};
 }
