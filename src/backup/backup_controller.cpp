@@ -168,16 +168,6 @@ fileSpec_t QzcBackupController::bacGetRunFileSpec() const {
 
 // --- Threads ---
 
-Rc QzcBackupController::startThread(std::u16string_view name, std::function<void()> routine) try {
-    std::list<ManagedThread> started(1);
-    if (const Rc rc = BeginNamedThread(started.front(), name, std::move(routine)); rc.failed()) return rc;
-    const Lock lock(mutex_);
-    threads_.splice(threads_.end(), started);
-    return {};
-} catch (const std::bad_alloc&) {  // nothing has begun
-    return rc::noMemory;
-}
-
 // Those that don't end by themselves are asked to.
 void QzcBackupController::joinThreads() {
     std::list<ManagedThread> threads;

@@ -20,6 +20,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <vector>
 
@@ -30,6 +31,7 @@
 #include "backup/sending/subfile_stage.h"
 #include "backup/transactions/transaction_queues.h"
 #include "backup/walk/own_times.h"
+#include "base/codes.h"
 #include "base/threads/fifo_queue.h"
 #include "base/threads/thread_manager.h"
 #include "session/session_functions.h"
@@ -151,7 +153,7 @@ private:
     void changed();
     bool mayStartWorker() const;
     Rc startMonitor();
-    Rc startThread(std::u16string_view name, std::function<void()> routine);
+    Rc startThread(std::u16string_view name, auto routine);
     void joinThreads();
 
     std::optional<OwnTime> time_;  // until nobody sends any more
@@ -185,5 +187,15 @@ private:
 
     std::mutex openingSession_;  // one at a time looks at the limit and makes a session
 };
+
+Rc QzcBackupController::startThread(std::u16string_view name, auto routine) try {
+    std::list<ManagedThread> started(1);
+    if (const Rc rc = BeginNamedThread(started.front(), name, std::move(routine)); rc.failed()) return rc;
+    const Lock lock(mutex_);
+    threads_.splice(threads_.end(), started);
+    return {};
+} catch (const std::bad_alloc&) {  // nothing has begun
+    return rc::noMemory;
+}
 
 }  // namespace zar

@@ -68,8 +68,9 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
         backups.push_back(std::move(backup));
         return rc;
     };
-    failure.note(forEachAnswer(BackupAnswers(session),
-                               [&](const BackupObject& object) { failure.note(take(object)); }));
+    failure.note(forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
+        if (failure.result().ok()) failure.note(take(object));
+    }));
     return failure.result();
 }
 

@@ -55,7 +55,7 @@ Rc ChunkReader::next(const Block*& block) {
     Lock lock(mutex_);
     const std::uint64_t& ready = digesting_.blocks;
     waitUntil(lock, [&] { return ready > released_ || (atEnd_ && ready == filled_); });
-    if (ready == released_ || rc_.failed()) return rc_;
+    if (ready == released_ || digesting_.hasFailed) return rc_;
     block = &blocks_[released_ % blocks_.size()];
     return {};
 }
@@ -149,7 +149,10 @@ void ChunkReader::doBlocks(Job& job) {
         lock.unlock();
         const Rc rc = (this->*job.work)(block);
         lock.lock();
-        if (rc.failed()) rc_ = rc;
+        if (rc.failed()) {
+            rc_ = rc;
+            job.hasFailed = true;
+        }
         ++job.blocks;
         changed();
         if (crew_) goOn(lock);

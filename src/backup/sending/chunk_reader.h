@@ -73,7 +73,7 @@ private:
     struct Job {
         Rc (ChunkReader::*work)(Block& block);
         std::uint64_t blocks = 0;  // so far
-        bool isUnderWay = false;
+        bool isUnderWay = false, hasFailed = false;
     };
     void fillBlocks();
     void doBlocks(Job& job);

@@ -91,6 +91,7 @@ std::vector<TxnItem> OpenDatabases::restOf(const TxnItem& item) const {
         TxnItem belongs = item;
         belongs.fileSpec.ll = other;
         belongs.subfile = false;
+        belongs.bytes = {};
         if (SubfileState* const ofItem = belongs.extras.find<SubfileState>()) *ofItem = {};
         if (rereadAttributes(belongs.fileSpec, belongs.attrib).ok() && isWanted(belongs.attrib))
             rest.push_back(std::move(belongs));
