@@ -4,7 +4,6 @@
 
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
-#include "backup/request_completion.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
@@ -363,31 +362,6 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession(const Se
 
 std::unique_ptr<ConsumerDedup> QzcBackupController::dedupFor(SessionObject& session) {
     return ConsumerDedup::of(dedup_, session, [this, &session] { return openQuestionSession(&session); });
-}
-
-// --- What nobody sends any more ends, too ---
-
-void QzcBackupController::finishLitter(txnQueueSlot& slot) {
-    while (true) {
-        QueueEntry<txnSpecPtr> entry = slot.queue.flushing();
-        if (entry.isNone()) return;
-        if (!entry.isStop()) finishUnsent(std::move(*entry));
-    }
-}
-
-void QzcBackupController::dropStored() {
-    std::vector<funcSpecPtr> stored;
-    {
-        const Lock lock(mutex_);
-        stored.swap(stored_);
-    }
-    for (const funcSpecPtr& request : stored) finishUnsent(transactionOf(request));
-}
-
-void QzcBackupController::finishUnsent(txnSpecPtr spec) {
-    txnConCtx ctx(*this, status_->ccAddTasklet(run_.session));
-    tlPostProcessTxnSpec(ctx, std::move(spec), rc::runEnded);
-    status_->ccDeleteTasklet(ctx.tasklet);
 }
 
 std::int32_t resourcesInForce() {

@@ -363,4 +363,29 @@ bool QzcBackupController::startConsumer(const TxnSlotPtr& slot, std::shared_ptr<
     return rc.ok();
 }
 
+// --- What nobody sends any more ends, too ---
+
+void QzcBackupController::finishLitter(txnQueueSlot& slot) {
+    while (true) {
+        QueueEntry<txnSpecPtr> entry = slot.queue.flushing();
+        if (entry.isNone()) return;
+        if (!entry.isStop()) finishUnsent(std::move(*entry));
+    }
+}
+
+void QzcBackupController::dropStored() {
+    std::vector<funcSpecPtr> stored;
+    {
+        const Lock lock(mutex_);
+        stored.swap(stored_);
+    }
+    for (const funcSpecPtr& request : stored) finishUnsent(transactionOf(request));
+}
+
+void QzcBackupController::finishUnsent(txnSpecPtr spec) {
+    txnConCtx ctx(*this, status_->ccAddTasklet(run_.session));
+    tlPostProcessTxnSpec(ctx, std::move(spec), rc::runEnded);
+    status_->ccDeleteTasklet(ctx.tasklet);
+}
+
 }  // namespace zar
