@@ -81,6 +81,11 @@ case ${1:-} in
 esac
 )";
 
+std::u16string below(std::u16string folder, std::string_view name) {
+    appendWindowsName(folder += u'\\', name);
+    return folder;
+}
+
 struct Piece {
     std::u16string name, from;
     bool isLoader = false;
@@ -161,8 +166,7 @@ void removeOthers(const std::u16string& folder, const std::string& version) {
     std::error_code ignored;
     for (const std::string& name : namesIn(typedPathOf(folder), ignored)) {
         if (name == scriptName || name == version) continue;
-        std::u16string path = folder + u'\\';
-        appendWindowsName(path, name);
+        const std::u16string path = below(folder, name);
         if (psFileRemove(path).failed()) (void)psFileRemoveDirEx(path);
     }
 }
@@ -178,8 +182,7 @@ StoreFact factOf(const std::string& store, const std::string& machine, std::stri
     std::vector<std::string> names = namesIn(typedPathOf(programs), failed);
     std::ranges::sort(names);
     for (const std::string& name : names) {
-        std::u16string path = programs + u'\\';
-        appendWindowsName(path, name);
+        const std::u16string path = below(programs, name);
         FileView view;
         const bool isRead = psFileMap(view, path).ok();
         const std::string_view bytes(reinterpret_cast<const char*>(view.bytes().data()), view.bytes().size());
@@ -200,8 +203,7 @@ bool isRemembered(const StoreFacts& known, const std::string& store, const std::
     std::error_code failed;
     return std::ranges::none_of(known, isOfMachine) ||
            std::ranges::any_of(namesIn(typedPathOf(folder), failed), [&](const std::string& name) {
-               std::u16string programs = folder + u'\\';
-               appendWindowsName(programs, name);
+               const std::u16string programs = below(folder, name);
                // The one that the script starts, whatever lies beside it.
                return text.find("$here/" + name + "/zarc\"") != text.npos &&
                       std::ranges::find(known, factOf(store, machine, text, programs)) != known.end();
@@ -211,8 +213,7 @@ bool isRemembered(const StoreFacts& known, const std::string& store, const std::
 }  // namespace
 
 Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder) {
-    folder = std::u16string(store) + u"\\rescue\\";
-    appendWindowsName(folder, toUtf8(node));
+    folder = below(std::u16string(store) + u"\\rescue", toUtf8(node));
     std::vector<Piece> pieces;
     std::string loader, version;
     Rc rc = findPieces(pieces, loader);
@@ -233,8 +234,7 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
 
 bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node) {
     constexpr unsigned shareOfRoom = 10;
-    std::u16string folder = std::u16string(store) + u"\\rescue\\";
-    appendWindowsName(folder, toUtf8(node));
+    const std::u16string folder = below(std::u16string(store) + u"\\rescue", toUtf8(node));
     std::vector<Piece> pieces;
     std::string loader, version;
     if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed() ||
@@ -253,13 +253,12 @@ std::vector<ExchangedClient> exchangedRecoveryClients(std::u16string_view store)
     std::vector<Piece> pieces;
     std::string loader, version;
     if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed()) return exchanged;
-    const std::u16string rescue = std::u16string(store) + u"\\rescue\\";
+    const std::u16string rescue = std::u16string(store) + u"\\rescue";
     const std::string identity = StoresOfHome::identityOf(typedPathOf(store));
     const StoreFacts known = StoresOfHome(homeDirectory()).facts();
     std::error_code ignored;
     for (const std::string& machine : namesIn(typedPathOf(rescue), ignored)) {
-        std::u16string folder = rescue;
-        appendWindowsName(folder, machine);
+        const std::u16string folder = below(rescue, machine);
         const std::u16string programs = folder + u'\\' + toUtf16(version);
         std::string begins;
         if (!psFileExists(programs)) {  // of another computer, or version

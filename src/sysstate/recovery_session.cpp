@@ -8,6 +8,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "platform/registry/registry.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -18,10 +19,7 @@ constexpr std::u16string_view session =
 // False when the line has too few fields, or one that is no number where one belongs.
 bool readMapping(std::u16string_view line, VolumeMapping& mapping) {
     std::array<std::u16string_view, 3> fields;
-    for (std::u16string_view& field : fields) {
-        field = line.substr(0, line.find(u'|'));
-        line.remove_prefix(std::min(line.size(), field.size() + 1));
-    }
+    for (std::u16string_view& field : fields) field = takePart(line, u'|');
     const std::u16string_view flag = fields[2];
     const auto isDigit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
     if (fields[0].empty() || fields[1].empty() || flag.empty() || !std::ranges::all_of(flag, isDigit))
@@ -33,14 +31,13 @@ bool readMapping(std::u16string_view line, VolumeMapping& mapping) {
 
 void setValue(std::u16string_view name, DWORD type, const void* data, std::size_t size,
               MessageNumber message) {
-    HKEY key = nullptr;
-    DWORD error = 0;
+    const RegKey key(HKEY_LOCAL_MACHINE, session, KEY_ALL_ACCESS, RegKey::Missing::isMade);
+    DWORD error = key.error();
     const char* failed = nullptr;
-    if (!RegCreatePathEx(HKEY_LOCAL_MACHINE, session, key, error))
+    if (!key.get())
         failed = "RegCreatePathEx";
-    else if (!setRegValue(key, name, data, type, static_cast<DWORD>(size), error))
+    else if (!setRegValue(key.get(), name, data, type, static_cast<DWORD>(size), error))
         failed = "setRegValue";
-    if (key) RegCloseKey(key);
     if (!failed) return;
     nlPrintf(message);
     (void)errorLogWrite(nlMsgTextW(5250, "RestoreSession",

@@ -37,17 +37,13 @@ std::u16string_view tailOf(std::u16string_view path, std::size_t names) {
 }
 
 Rc putValue(const char16_t* path, std::u16string_view name, DWORD type, const void* data, DWORD size,
-            bool make) {
-    HKEY key = nullptr;
-    DWORD error = 0;
-    const bool open = RegOpenPathEx(HKEY_LOCAL_MACHINE, path, key, error, KEY_WRITE) ||
-                      (make && RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error));
-    const bool done = open && setRegValue(key, name, data, type, size, error);
-    if (open) RegCloseKey(key);
-    if (done) return {};
+            RegKey::Missing missing) {
+    const RegKey key(HKEY_LOCAL_MACHINE, path, KEY_WRITE, missing);
+    DWORD error = key.error();
+    if (key.get() && setRegValue(key.get(), name, data, type, size, error)) return {};
     return vssFailed(
         "setAuthSysvolFrsDfsRegSettings",
-        formatText(open ? u"RegSetValueEx() returned '%d'" : u"RegOpenKeyEx() returned '%d'", error),
+        formatText(key.get() ? u"RegSetValueEx() returned '%d'" : u"RegOpenKeyEx() returned '%d'", error),
         rc::systemError);
 }
 
@@ -95,20 +91,16 @@ Rc setAuthSysvolFrsDfsRegSettings() {
         u"SYSTEM\\CurrentControlSet\\Services\\DFSR\\Parameters\\SysVols\\Migrating Sysvols";
     constexpr DWORD replicatedByDfs = 3, authoritative = 0xD4;
     const bool wanted = optGetCurrentOptions()->frsPrimaryRestore;
-    HKEY key = nullptr;
     DWORD error = 0, state = 0, type = 0, size = sizeof state;
-    if (RegOpenPathEx(HKEY_LOCAL_MACHINE, migrating, key, error)) {
-        const bool known = getRegValue(key, u"Local State", &state, type, size, error);
-        RegCloseKey(key);
-        if (!known) return {};
-    }
+    const RegKey key(HKEY_LOCAL_MACHINE, migrating);
+    if (key.get() && !getRegValue(key.get(), u"Local State", &state, type, size, error)) return {};
     if (!wanted) return {};
     if (state == replicatedByDfs)
         return putValue(u"System\\CurrentControlSet\\Services\\DFSR\\Restore", u"SYSVOL", REG_SZ, u"D4", 4,
-                        true);
+                        RegKey::Missing::isMade);
     return putValue(
         u"System\\CurrentControlSet\\Services\\NtFrs\\Parameters\\Backup/Restore\\Process At Startup",
-        u"BurFlags", REG_DWORD, &authoritative, sizeof authoritative, false);
+        u"BurFlags", REG_DWORD, &authoritative, sizeof authoritative, RegKey::Missing::stays);
 }
 
 }  // namespace zar

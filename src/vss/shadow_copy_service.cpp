@@ -174,21 +174,18 @@ Rc vssRegisterEventMessageFile(std::u16string_view source) {
     if (source.empty()) return rc::invalidParameter;
     const std::u16string path =
         u"SYSTEM\\CurrentControlSet\\Services\\EventLog\\Application\\" + std::u16string(source);
-    HKEY key = nullptr;
-    DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, path, key, error, KEY_WRITE) &&
-        !RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error))
+    const RegKey key(HKEY_LOCAL_MACHINE, path, KEY_WRITE, RegKey::Missing::isMade);
+    DWORD error = key.error();
+    if (!key.get())
         return vssFailed(own, formatText(u"RegCreatePathEx(%s) failed with Win32 error %d", path, error),
                          rc::vssRegistryFailed);
-    const auto closes = [](void* open) { RegCloseKey(open); };
-    const std::unique_ptr<void, decltype(closes)> closing(key, closes);
     const std::optional<std::u16string> directory = psGetRegInstallPath(InstalledPart::backupClient);
     if (!directory)
         return vssFailed(own, u"psGetZarEnvVar failed to read the installation directory",
                          rc::vssRegistryFailed);
     const std::u16string file = *directory + u"krvvssmr.dll";
     const auto set = [&](std::u16string_view name, const void* data, DWORD type, std::size_t size) -> Rc {
-        if (setRegValue(key, name, data, type, static_cast<DWORD>(size), error)) return {};
+        if (setRegValue(key.get(), name, data, type, static_cast<DWORD>(size), error)) return {};
         return vssFailed(own, formatText(u"setRegValue(\"%s\") failed with Win32 error %d", name, error),
                          rc::vssRegistryFailed);
     };

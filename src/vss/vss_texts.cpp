@@ -10,7 +10,6 @@
 #include "base/text/strings.h"
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
-#include "platform/snapshots/provider_id.h"
 #include "platform/text/text.h"
 #include "snapshot/codes.h"
 #include "vss/codes.h"
@@ -201,10 +200,7 @@ std::u16string writerGuidToText(const GUID& id) {
 }
 
 Rc writerTextToGuid(std::u16string_view text, GUID& id) {
-    const GUID found = idFrom(toUtf8(text));
-    if (StriCmp(writerGuidToText(found), text) != 0) return rc::invalidParameter;  // in another form
-    id = found;
-    return {};
+    return readGuid(toUtf8(text), id) ? rc::success : rc::invalidParameter;
 }
 
 }  // namespace zar

@@ -14,6 +14,7 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "sysstate/codes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/machine_names.h"
@@ -152,11 +153,7 @@ Rc ServiceDatabase::list(std::string_view name, Rc failure, std::vector<std::u16
     if (const Rc rc = call(failure, name, &DsBackupGetDatabaseNamesW, context_, &all, &size); rc.failed())
         return rc;
     std::u16string_view rest(all, size / sizeof *all);
-    while (!rest.empty() && rest.front() != 0) {
-        const std::u16string_view one = rest.substr(0, rest.find(u'\0'));
-        names.emplace_back(one);
-        rest.remove_prefix(std::min(rest.size(), one.size() + 1));
-    }
+    while (!rest.empty() && rest.front() != 0) names.emplace_back(takePart(rest, u'\0'));
     function<decltype(DsBackupFree)>("BackupFree")(all);
     return {};
 }

@@ -162,7 +162,6 @@ Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login,
     LdapEntry root;
     if (const Rc rc = mapRC(client_.read("", root), "rootDSE"); rc.failed()) return rc;
     domainDN_ = toUtf16(root.value("defaultNamingContext"));
-    deletedObjectsDN_ = u"CN=Deleted Objects," + domainDN_;
     ZAR_TRACE(TR_ACTIVEDIR, "CheckConnection(): domainDN: %s\n", domainDN_);
     return domainDN_.empty() ? rc::directoryUnreachable : rc::success;
 }

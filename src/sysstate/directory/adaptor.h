@@ -95,12 +95,11 @@ private:
     Rc mapRC(int result, std::string_view call);
     Rc readTombstones();
     const Tombstone* tombstone(std::u16string_view dn) const;
-    Rc settleName(Tombstone& tombstone);
     Rc writeAttributes(std::u16string_view dn, const LdapEntry& wanted, std::vector<std::u16string>& refused);
     void restoreMemberships(std::u16string_view dn, const LdapEntry& wanted);
 
     LdapClient client_;
-    std::u16string domainDN_, deletedObjectsDN_, problem_;
+    std::u16string domainDN_, problem_;
     std::optional<std::vector<Tombstone>> tombstones_;  // read once: parents are looked up in it
 };
 

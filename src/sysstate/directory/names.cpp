@@ -1,10 +1,12 @@
 #include "sysstate/directory/names.h"
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/guid.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "sysstate/codes.h"
@@ -86,16 +88,11 @@ std::string DNSearchArg(std::u16string_view dn) {
     return "(distinguishedName=" + filterValue(toUtf8(dn)) + ")";
 }
 
-// The first three groups are numbers, whose lowest byte comes first.
-constexpr unsigned char order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
-
 std::string GUIDToString(std::string_view bytes) {
-    std::string text = "{";
-    for (std::size_t i = 0; i < std::size(order) && bytes.size() == std::size(order); ++i) {
-        if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
-        text += formatNarrow("%02x", static_cast<unsigned char>(bytes[order[i]]));
-    }
-    return text + '}';
+    GUID id;
+    if (bytes.size() != sizeof id) return "{}";
+    std::memcpy(&id, bytes.data(), sizeof id);
+    return '{' + textOf(id) + '}';
 }
 
 std::string SIDToString(std::string_view bytes) {
@@ -109,18 +106,9 @@ std::string SIDToString(std::string_view bytes) {
 }
 
 Rc StringToGUID(std::u16string_view text, std::string& bytes) {
-    constexpr std::u16string_view form = u"{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
-    if (text.size() != form.size()) return rc::directoryNameInvalid;
-    std::string digits;
-    for (std::size_t i = 0; i < form.size(); ++i) {
-        const char16_t c = text[i];
-        const bool isDigit = hexDigit(c) >= 0;
-        if (form[i] == u'x' ? !isDigit : c != form[i]) return rc::directoryNameInvalid;
-        if (form[i] == u'x') digits += static_cast<char>(c);
-    }
-    bytes.clear();
-    for (const unsigned char at : order)
-        bytes += static_cast<char>(std::stoi(digits.substr(std::size_t{2} * at, 2), nullptr, 16));
+    GUID id;
+    if (!readGuid(toUtf8(text), id)) return rc::directoryNameInvalid;
+    bytes.assign(reinterpret_cast<const char*>(&id), sizeof id);
     return {};
 }
 
