@@ -69,11 +69,16 @@ Rc RestoreMoments::keepAttributes(SqlDatabase& sql, std::uint32_t fileSpace, std
 
 Rc RestoreMoments::forget(SqlDatabase& sql) {
     Rc rc;
-    const std::int64_t oldest = sql.value(rc, "SELECT min(firstLater) FROM restores WHERE firstLater <> 0")
-                                    .value_or(std::numeric_limits<std::int64_t>::max());
-    if (rc.ok()) rc = sql.run("DELETE FROM formerAttributes WHERE until < ?", oldest);
-    if (rc.ok()) rc = sql.run("DELETE FROM emptiedLater WHERE number < ?", oldest);
-    return rc.ok() ? sql.run("DELETE FROM removedLater WHERE endNumber < ?", oldest) : rc;
+    const auto oldest = sql.value(rc, "SELECT min(firstLater) FROM restores WHERE firstLater <> 0");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM formerAttributes");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM emptiedLater");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM removedLater");
+    if (rc.failed() || !oldest) return rc;
+    FirstFailure failure;
+    failure.note(sql.run("DELETE FROM formerAttributes WHERE until < ?", *oldest));
+    failure.note(sql.run("DELETE FROM emptiedLater WHERE number < ?", *oldest));
+    failure.note(sql.run("DELETE FROM removedLater WHERE endNumber < ?", *oldest));
+    return failure.result();
 }
 
 Rc RestoreMoments::next(SqlDatabase& sql, RestoreMoment& moment) {
