@@ -1,7 +1,6 @@
 #include "vm/mover/object_info.h"
 
 #include <algorithm>
-#include <array>
 #include <span>
 #include <string_view>
 
@@ -17,54 +16,13 @@ namespace {
 
 constexpr std::size_t mostRecord = 255;
 
-// A text of a record: where it is told, how long it may be, and whether others need all of it.
-struct InfoText {
-    std::size_t at;
-    const std::u16string& text;
-    std::size_t most;
-    bool mayBeCut = false;
-};
+enum class Cut : bool { no, yes };  // where only people look at a text
 
 // Whole characters, in at most so many bytes.
 std::string_view cutTo(std::string_view text, std::size_t most) {
     if (text.size() <= most) return text;
     while (most > 0 && (text[most] & 0xC0) == 0x80) --most;
     return text.substr(0, most);
-}
-
-std::vector<std::uint8_t> withTexts(std::vector<std::uint8_t> fixed, std::initializer_list<InfoText> texts) {
-    constexpr std::size_t mostTexts = 6;
-    std::array<std::string, mostTexts> narrow;
-    std::size_t size = fixed.size(), count = 0;
-    for (const InfoText& text : texts) {
-        const std::string all = toUtf8(text.text);
-        narrow[count] = cutTo(all, text.most);
-        size += narrow[count++].size();
-    }
-    // The longest of those that people only look at gives way first.
-    while (size > mostRecord) {
-        std::string* longest = nullptr;
-        count = 0;
-        for (const InfoText& text : texts) {
-            std::string& one = narrow[count++];
-            if (text.mayBeCut && !one.empty() && (!longest || one.size() > longest->size())) longest = &one;
-        }
-        if (!longest) break;
-        size -= longest->size();
-        *longest = cutTo(*longest, longest->size() - 1);
-        size += longest->size();
-    }
-    const std::size_t start = fixed.size();
-    count = 0;
-    for (const InfoText& text : texts) {
-        const std::string& one = narrow[count++];
-        ByteWriter place(std::span<std::uint8_t>(fixed).subspan(text.at));
-        place.u16(static_cast<std::uint16_t>(fixed.size() - start));
-        place.u16(static_cast<std::uint16_t>(one.size()));
-        fixed.insert(fixed.end(), one.begin(), one.end());
-    }
-    fixed[1] = static_cast<std::uint8_t>(fixed.size());
-    return fixed;
 }
 
 // Reads fields where they stand; what lies outside the record makes it unreadable.
@@ -95,7 +53,7 @@ public:
         else
             value = reader.u64();
     }
-    void operator()(std::size_t at, std::u16string& text) {
+    void operator()(std::size_t at, std::u16string& text, std::size_t, Cut = Cut::no) {
         std::uint16_t start = 0, length = 0;
         (*this)(at, start);
         (*this)(at + 2, length);
@@ -116,10 +74,11 @@ private:
     bool ok_;
 };
 
+// Of the newest version, and of each text at most so many bytes.
 class InfoWriter {
 public:
-    InfoWriter(std::size_t size, std::uint8_t version) : bytes_(size) {
-        bytes_[0] = version;
+    InfoWriter(std::size_t size, std::uint8_t ofVersion) : version(ofVersion), bytes_(size) {
+        (*this)(0, version);
         (*this)(2, static_cast<std::uint16_t>(size));
     }
     template <class Number>
@@ -134,13 +93,116 @@ public:
         else
             writer.u64(value);
     }
-    std::vector<std::uint8_t> take() { return std::move(bytes_); }
+    void operator()(std::size_t at, const std::u16string& text, std::size_t most, Cut cut = Cut::no) {
+        texts_.push_back({at, std::string(cutTo(toUtf8(text), most)), cut});
+    }
+
+    std::vector<std::uint8_t> withTexts() {
+        std::size_t size = bytes_.size();
+        for (const InfoText& text : texts_) size += text.narrow.size();
+        // The longest of those that people only look at gives way first.
+        const auto lengthToCut = [](const InfoText& text) {
+            return text.cut == Cut::yes ? text.narrow.size() : 0;
+        };
+        while (size > mostRecord) {
+            InfoText& longest = *std::ranges::max_element(texts_, {}, lengthToCut);
+            const std::size_t before = lengthToCut(longest);
+            if (before == 0) break;
+            longest.narrow = cutTo(longest.narrow, before - 1);
+            size -= before - longest.narrow.size();
+        }
+        const std::size_t start = bytes_.size();
+        for (const InfoText& text : texts_) {
+            (*this)(text.at, static_cast<std::uint16_t>(bytes_.size() - start));
+            (*this)(text.at + 2, static_cast<std::uint16_t>(text.narrow.size()));
+            bytes_.insert(bytes_.end(), text.narrow.begin(), text.narrow.end());
+        }
+        bytes_[1] = static_cast<std::uint8_t>(bytes_.size());
+        return bytes_;
+    }
+
+    const std::uint8_t version;
 
 private:
+    struct InfoText {
+        std::size_t at;  // where it is told
+        std::string narrow;
+        Cut cut;
+    };
     std::vector<std::uint8_t> bytes_;
+    std::vector<InfoText> texts_;
 };
 
 constexpr std::uint16_t toolsBit = 1, poweredBit = 2, snapshotBits = 8 | 16 | 32, sectorBit = 64;
+
+// What versions have in common. The texts stand in this order.
+template <class Field, class Info>
+void machineFields(Field& field, Info& info) {
+    field(4, info.major);
+    field(5, info.minor);
+    field(6, info.dataFormat);
+    field(7, info.proxyOsType);
+    field(8, info.displayName, 54, Cut::yes);
+    field(12, info.ipAddress, 29, Cut::yes);
+    field(16, info.host, 54, Cut::yes);
+    field(20, info.size, 19);
+    field(24, info.uuid, 39);
+    field(28, info.timestamp, 14);
+    if (field.version >= 2) {
+        field(32, info.backupOrigin);
+        field(33, info.snapshotOrigin);
+    }
+    if (field.version >= 3) {
+        field(34, info.backupType);
+        field(35, info.backupsSinceFull);
+        field(37, info.fragRatio);
+        field(38, info.cbtRatio);
+        field(39, info.objCount);
+        field(44, info.isTemplate);
+        field(45, info.totalIncrementalSize);
+    }
+    if (field.version >= 5) {
+        field(53, info.domainControllerGuest);
+        field(54, info.databaseProtection);
+    }
+    if (field.version >= 6) field(64, info.numberOfDisks);
+    if (field.version >= 7) field(66, info.appProtection);
+    if (field.version >= 8) field(74, info.mblkNameLength);
+}
+
+template <class Field, class Info>
+void diskFields(Field& field, Info& info) {
+    field(4, info.capacity);
+    field(12, info.label, 19);
+    field(20, info.changeId, 79);
+    field(16, info.uuid, 38);
+    field(24, info.location, 79, Cut::yes);
+    field(28, info.sizeOnDisk);
+    field(36, info.status);
+    field(37, info.incrementalSize);
+    if (field.version >= 3) field(45, info.blocksPerMblk);
+    if (field.version >= 4) field(49, info.blockSize);
+}
+
+template <class Field, class Info>
+void fileSpaceFields(Field& field, Info& info) {
+    field(4, info.uuid, 39);
+    field(8, info.datacenter, 59, Cut::yes);
+    if (field.version >= 2) field(12, info.guestFullName, 59, Cut::yes);
+    if (field.version >= 3) {
+        field(16, info.proxyNodeName, 63, Cut::yes);
+        field(20, info.host, 63, Cut::yes);
+    }
+    if (field.version >= 4) {
+        field(24, info.changeVersion, 27);
+        field(28, info.isTemplate);
+    }
+    if (field.version >= 6) {
+        field(37, info.hypervisorType);
+        field(38, info.nextHardDisk);
+    }
+    if (field.version >= 7) field(40, info.appProtection);
+}
 
 }  // namespace
 
@@ -149,67 +211,25 @@ constexpr std::uint16_t toolsBit = 1, poweredBit = 2, snapshotBits = 8 | 16 | 32
 std::vector<std::uint8_t> vmSetObjInfoVM(const VmObjInfo& info) {
     constexpr std::uint8_t newForm = 255;  // of the protection: it stands further behind
     InfoWriter put(78, VmObjInfo::current);
-    put(4, info.major);
-    put(5, info.minor);
-    put(6, info.dataFormat);
-    put(7, info.proxyOsType);
-    put(32, info.backupOrigin);
-    put(33, info.snapshotOrigin);
-    put(34, static_cast<std::uint8_t>(info.backupType));
-    put(35, info.backupsSinceFull);
-    put(37, info.fragRatio);
-    put(38, info.cbtRatio);
-    put(39, info.objCount);
+    machineFields(put, info);
     put(43, newForm);
-    put(44, static_cast<std::uint8_t>(info.isTemplate));
-    put(45, info.totalIncrementalSize);
-    put(53, info.domainControllerGuest);
-    put(54, info.databaseProtection);
     put(62,
         static_cast<std::uint16_t>((info.toolsRunning ? toolsBit : 0) | (info.poweredOn ? poweredBit : 0) |
                                    (info.snapshotType & snapshotBits) | (info.sectorBackup ? sectorBit : 0)));
-    put(64, info.numberOfDisks);
-    put(66, info.appProtection);
-    put(74, info.mblkNameLength);
-    return withTexts(put.take(), {{8, info.displayName, 54, true},
-                                  {12, info.ipAddress, 29, true},
-                                  {16, info.host, 54, true},
-                                  {20, info.size, 19},
-                                  {24, info.uuid, 39},
-                                  {28, info.timestamp, 14}});
+    return put.withTexts();
 }
 
 Rc vmGetObjInfoVM(ByteView record, VmObjInfo& info, bool assumeIncremental) {
     info = {};
     InfoReader get(record);
     info.version = get.version;
-    get(4, info.major);
-    get(5, info.minor);
-    get(6, info.dataFormat);
-    get(7, info.proxyOsType);
-    get(8, info.displayName);
-    get(12, info.ipAddress);
-    get(16, info.host);
-    get(20, info.size);
-    get(24, info.uuid);
-    get(28, info.timestamp);
-    if (info.version >= 2) {
-        get(32, info.backupOrigin);
-        get(33, info.snapshotOrigin);
-    }
+    machineFields(get, info);
     std::uint8_t protection = 0;
-    if (info.version >= 3) {
-        get(34, info.backupType);
-        get(35, info.backupsSinceFull);
-        get(37, info.fragRatio);
-        get(38, info.cbtRatio);
-        get(39, info.objCount);
+    if (info.version >= 3)
         get(43, protection);
-        get(44, info.isTemplate);
-        get(45, info.totalIncrementalSize);
-    } else if (assumeIncremental) {
+    else if (assumeIncremental)
         info.backupType = VmInfoBackupType::incr;
-    }
+    if (info.version < 7) info.appProtection = protection;
     if (info.version == 4) {
         get(53, info.toolsRunning);
         get(54, info.poweredOn);
@@ -217,18 +237,12 @@ Rc vmGetObjInfoVM(ByteView record, VmObjInfo& info, bool assumeIncremental) {
         get(56, info.databaseProtection);
     } else if (info.version >= 5) {
         std::uint16_t state = 0;
-        get(53, info.domainControllerGuest);
-        get(54, info.databaseProtection);
         get(62, state);
         info.toolsRunning = state & toolsBit;
         info.poweredOn = state & poweredBit;
         info.snapshotType = static_cast<std::uint8_t>(state & snapshotBits);
         info.sectorBackup = state & sectorBit;
     }
-    if (info.version >= 6) get(64, info.numberOfDisks);
-    info.appProtection = protection;
-    if (info.version >= 7) get(66, info.appProtection);
-    if (info.version >= 8) get(74, info.mblkNameLength);
     return info.version == 0 ? rc::attributesUnreadable : get.result();
 }
 
@@ -237,18 +251,11 @@ Rc vmGetObjInfoVM(ByteView record, VmObjInfo& info, bool assumeIncremental) {
 std::vector<std::uint8_t> vmSetObjInfoDiskData(VmDiskInfo info) {
     if (info.blockSize == 0) info.blockSize = VmCalcBlockSize();
     if (info.blocksPerMblk == 0) info.blocksPerMblk = VmCalcBlocksPerMBLK(info.capacity, info.blockSize);
-    InfoWriter put(53, VmDiskInfo::current);
-    put(4, info.capacity);
-    put(28, info.sizeOnDisk);
-    put(36, info.status);
-    put(37, info.incrementalSize);
-    put(45, info.blocksPerMblk);
-    put(49, info.blockSize);
     // "[datastore] machine/disk", or a path: the disk's own name stays.
-    const std::u16string location = utShortenPath(info.location, 79, u']', u'/');
-    return withTexts(
-        put.take(),
-        {{12, info.label, 19}, {20, info.changeId, 79}, {16, info.uuid, 38}, {24, location, 79, true}});
+    info.location = utShortenPath(info.location, 79, u']', u'/');
+    InfoWriter put(53, VmDiskInfo::current);
+    diskFields(put, info);
+    return put.withTexts();
 }
 
 Rc vmGetObjInfoDisk(ByteView record, VmDiskInfo& info) {
@@ -257,64 +264,34 @@ Rc vmGetObjInfoDisk(ByteView record, VmDiskInfo& info) {
     info.version = get.version;
     info.blocksPerMblk = 8192;
     info.blockSize = 16384;
-    get(4, info.capacity);
-    get(12, info.label);
-    get(16, info.uuid);
-    get(20, info.changeId);
-    get(24, info.location);
-    get(28, info.sizeOnDisk);
-    get(36, info.status);
-    get(37, info.incrementalSize);
-    if (info.version >= 3) get(45, info.blocksPerMblk);
-    if (info.version >= 4) get(49, info.blockSize);
+    diskFields(get, info);
     return info.version == 0 ? rc::attributesUnreadable : get.result();
 }
 
 // --- File space ---
 
-std::vector<std::uint8_t> vmSetFsInfo(const VmFsInfo& info, bool withChangeVersion) {
-    const std::u16string none;
+std::vector<std::uint8_t> vmSetFsInfo(VmFsInfo info, bool withChangeVersion) {
+    if (!withChangeVersion) info.changeVersion.clear();
     InfoWriter put(48, VmFsInfo::current);
-    put(28, static_cast<std::uint8_t>(info.isTemplate));
+    fileSpaceFields(put, info);
     const dsDate::Bytes date = info.lastBackup.bytes();
     for (std::size_t i = 0; i < date.size(); ++i) put(30 + i, date[i]);
-    put(37, info.hypervisorType);
-    put(38, info.nextHardDisk);
-    put(40, info.appProtection);
-    return withTexts(put.take(), {{4, info.uuid, 39},
-                                  {8, info.datacenter, 59, true},
-                                  {12, info.guestFullName, 59, true},
-                                  {16, info.proxyNodeName, 63, true},
-                                  {20, info.host, 63, true},
-                                  {24, withChangeVersion ? info.changeVersion : none, 27}});
+    return put.withTexts();
 }
 
 Rc vmGetFsInfo(ByteView record, VmFsInfo& info) {
     info = {};
     InfoReader get(record);
     info.version = get.version;
-    get(4, info.uuid);
-    get(8, info.datacenter);
-    if (info.version >= 2) get(12, info.guestFullName);
-    if (info.version >= 3) {
-        get(16, info.proxyNodeName);
-        get(20, info.host);
-    }
-    if (info.version >= 4) {
-        get(24, info.changeVersion);
-        get(28, info.isTemplate);
-    }
+    fileSpaceFields(get, info);
     std::uint8_t protection = 0;
     if (info.version == 5 || info.version == 6) get(29, protection);
-    info.appProtection = protection;
+    if (info.version < 7) info.appProtection = protection;
     if (info.version >= 6) {
         dsDate::Bytes date{};
         for (std::size_t i = 0; i < date.size(); ++i) get(30 + i, date[i]);
         info.lastBackup = dsDate::fromBytes(date);
-        get(37, info.hypervisorType);
-        get(38, info.nextHardDisk);
     }
-    if (info.version >= 7) get(40, info.appProtection);
     return info.version == 0 ? rc::attributesUnreadable : get.result();
 }
 

@@ -77,7 +77,7 @@ struct VmFsInfo {
     std::uint16_t nextHardDisk = 0;
     std::uint64_t appProtection = 0;
 };
-std::vector<std::uint8_t> vmSetFsInfo(const VmFsInfo& info, bool withChangeVersion);
+std::vector<std::uint8_t> vmSetFsInfo(VmFsInfo info, bool withChangeVersion);
 Rc vmGetFsInfo(ByteView record, VmFsInfo& info);
 
 // Of disks that are backed up for the first time.
