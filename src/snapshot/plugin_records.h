@@ -11,7 +11,7 @@
 #include <type_traits>
 
 #include "base/secret.h"
-#include "platform/text/text.h"
+#include "base/text/record_texts.h"
 
 namespace zar {
 
@@ -22,29 +22,6 @@ struct Wiped : Record {
     Wiped(const Wiped&) = delete;
     Wiped& operator=(const Wiped&) = delete;
 };
-
-// False when the text does not fit: then nothing is written.
-template <std::size_t size>
-bool putText(char16_t (&field)[size], std::u16string_view text) {
-    if (text.size() >= size) return false;
-    text.copy(field, text.size());
-    field[text.size()] = 0;
-    return true;
-}
-// The same for fields in UTF-8.
-template <std::size_t size>
-bool putText(char (&field)[size], std::u16string_view text) {
-    const std::string narrow = toUtf8(text);
-    if (narrow.size() >= size) return false;
-    field[narrow.copy(field, size - 1)] = 0;
-    return true;
-}
-template <std::size_t size>
-std::u16string textIn(const char16_t (&field)[size]) {
-    std::size_t length = 0;
-    while (length < size && field[length]) ++length;
-    return {field, length};
-}
 
 struct SnapInitRecord {
     std::uint16_t version;  // 1

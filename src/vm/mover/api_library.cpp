@@ -19,10 +19,6 @@ namespace {
 
 thread_local std::shared_ptr<SessionObject> beside;
 
-std::u16string textOf(const char* text) {
-    return text ? toUtf16(std::string_view(text)) : std::u16string();
-}
-
 // Codes of the engine beyond 16 bits say of what kind they are all the same.
 std::int16_t answerOf(Rc rc) {
     constexpr std::int32_t most = 32767;
@@ -139,12 +135,12 @@ std::int16_t zarInitEx(std::uint32_t* handle, const ApiOpen* open, ApiOpenResult
         if (!library) return rc::notOpened;
         const char* const password = open->password ? open->password : open->userPassword;
         return library->open({.beside = beside,
-                              .node = textOf(open->node),
-                              .owner = textOf(open->owner),
-                              .userId = textOf(open->userName),
+                              .node = textAt(open->node),
+                              .owner = textAt(open->owner),
+                              .userId = textAt(open->userName),
                               .password = password ? Secret(std::string_view(password)) : Secret(),
-                              .options = textOf(open->options),
-                              .application = textOf(open->application)},
+                              .options = textAt(open->options),
+                              .application = textAt(open->application)},
                              *handle);
     });
 }

@@ -39,28 +39,6 @@ namespace {
 
 constexpr std::uint8_t applicationClient = 2;
 
-// Texts of a caller end within their field.
-template <std::size_t size>
-std::u16string textOf(const char (&field)[size]) {
-    return toUtf16(std::string_view(field, static_cast<std::size_t>(std::ranges::find(field, '\0') - field)));
-}
-std::u16string textOf(const char* text) {
-    return text ? toUtf16(std::string_view(text)) : std::u16string();
-}
-
-template <std::size_t size>
-bool put(char (&field)[size], std::u16string_view text) {
-    const std::string narrow = toUtf8(text);
-    if (narrow.size() >= size) return false;
-    std::ranges::copy(narrow, field);
-    field[narrow.size()] = 0;
-    return true;
-}
-
-ApiDate dateOf(const dsDate& date) {
-    return {date.year(), date.month, date.day, date.hour, date.minute, date.second};
-}
-
 ObjType typeOf(const ApiObjectName& name) {
     return name.type == apiType::directory ? ObjType::directory : ObjType::file;
 }
@@ -164,7 +142,7 @@ Rc ApiSession::describe(ApiSessionInfo& info) {
     const PolicySetPtr policy = session_->policy->psqGetPolicySet();
     info.objectLimit = session_->attr.txnGroupLimit;
     info.deduplication = dedup_ != nullptr;
-    return !policy || put(info.defaultClass, policy->defaultClassName) ? rc::success : rc::nameTooLong;
+    return !policy || putText(info.defaultClass, policy->defaultClassName) ? rc::success : rc::nameTooLong;
 }
 
 // --- Names ---
@@ -190,8 +168,8 @@ Rc ApiSession::findFileSpace(const std::u16string& name, std::uint32_t& id) {
 }
 
 Rc ApiSession::place(const ApiObjectName& name, fileSpec_t& spec) {
-    const std::u16string fs = textOf(name.fs);
-    spec = fmNewFileSpec(fs, textOf(name.hl), textOf(name.ll));
+    const std::u16string fs = textIn(name.fs);
+    spec = fmNewFileSpec(fs, textIn(name.hl), textIn(name.ll));
     FileSpaceFacts& space = spec.space.edit();
     space.fsCSType = 1;
     space.bIsFSCaseSensitive = true;
@@ -247,10 +225,10 @@ Rc ApiSession::bind(const ApiObjectName& name, ApiBinding& binding) {
     const PolicySetPtr policy = session_->policy->psqGetPolicySet();
     if (!policy) return rc::noPolicySet;
     attrib_t bound;
-    pbFileBind(*session_->policy->rules(), textOf(name.fs) + textOf(name.hl) + textOf(name.ll), bound,
+    pbFileBind(*session_->policy->rules(), textIn(name.fs) + textIn(name.hl) + textIn(name.ll), bound,
                OperationKind::incremental, 0, Excludes::bypass);
     const bool isNamed = bound.mgmtClass && bound.mgmtClass->backup;
-    return put(binding.mgmtClass, isNamed ? bound.mgmtClass->name : policy->defaultClassName)
+    return putText(binding.mgmtClass, isNamed ? bound.mgmtClass->name : policy->defaultClassName)
                ? rc::success
                : rc::noPolicySet;
 }
@@ -275,7 +253,7 @@ Rc ApiSession::beginObject(const ApiObjectName& name, const ApiAttributes& attri
     fileSpec_t spec;
     if (const Rc rc = place(name, spec); rc.failed()) return rc;
     const PolicySetPtr policy = session_->policy->psqGetPolicySet();
-    const MgmtClass* const mgmtClass = psqGetMCByName(policy.get(), textOf(attributes.mgmtClass));
+    const MgmtClass* const mgmtClass = psqGetMCByName(policy.get(), textAt(attributes.mgmtClass));
     if (!mgmtClass) return rc::classUnknown;
     if (!mgmtClass->backup) return rc::noBackupGroup;
 
@@ -336,7 +314,7 @@ Rc ApiSession::updateObject(const ApiObjectName& name, const ApiAttributes& attr
     if (const Rc rc = change(); rc.failed()) return rc;
     if (flags & apiUpdate::mgmtClass) {
         const PolicySetPtr policy = session_->policy->psqGetPolicySet();
-        const MgmtClass* const mgmtClass = psqGetMCByName(policy.get(), textOf(attributes.mgmtClass));
+        const MgmtClass* const mgmtClass = psqGetMCByName(policy.get(), textAt(attributes.mgmtClass));
         if (!mgmtClass) return rc::classUnknown;
         if (!mgmtClass->backup) return rc::noBackupGroup;
         return cuBackRebind(*session_, spec, typeOf(name), mgmtClass->backup->number, mgmtClass->number);
@@ -396,7 +374,7 @@ Rc ApiSession::registerFileSpace(const ApiFileSpace& fileSpace) {
     const ApiFileSpaceAttributes& attributes = fileSpace.attributes;
     if (attributes.infoLength > sizeof attributes.info) return rc::unexpected;
     if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
-    const std::u16string name = textOf(fileSpace.name), type = textOf(fileSpace.type);
+    const std::u16string name = textAt(fileSpace.name), type = textAt(fileSpace.type);
     const Rc rc = cuFSAdd(*session_, {.fsName = name,
                                       .fsType = type,
                                       .fsInfo = {attributes.info, attributes.infoLength},
@@ -412,8 +390,8 @@ Rc ApiSession::updateFileSpace(std::string_view name, const ApiFileSpaceUpdate& 
     if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
     std::uint32_t id = 0;
     if (const Rc rc = findFileSpace(toUtf16(name), id); rc.failed()) return rc;
-    const std::u16string entityName = textOf(update.entityName), entityType = textOf(update.entityType),
-                         parentName = textOf(update.parentName), text = textOf(update.text);
+    const std::u16string entityName = textAt(update.entityName), entityType = textAt(update.entityType),
+                         parentName = textAt(update.parentName), text = textAt(update.text);
     return cuFSUpdEnhanced(*session_, {.fsID = id,
                                        .actions = flags,  // the API's bits are those of the verb
                                        .fsInfo = {attributes.info, attributes.infoLength},
@@ -431,15 +409,14 @@ Rc ApiSession::addPlatform(const ApiPlatform& platform) {
     const SessionLock lock(*session_);
     if (transaction_) return rc::outOfSequence;
     if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
-    const std::u16string node = textOf(platform.node), center = textOf(platform.vcName),
-                         datacenter = textOf(platform.dcName), name = textOf(platform.platform),
-                         details = textOf(platform.details), guid = textOf(platform.machineGuid),
-                         applications = textOf(platform.applications), message = textOf(platform.message);
+    const std::u16string node = textIn(platform.node), center = textIn(platform.vcName),
+                         datacenter = textIn(platform.dcName), name = textIn(platform.platform),
+                         details = textIn(platform.details), guid = textIn(platform.machineGuid),
+                         applications = textIn(platform.applications), message = textIn(platform.message);
     verb::AddPlatformRelationship verb;
     verb.groupType = platform.value1;
     verb.scanResult = platform.value2;
-    verb.scanDate = dsDate(platform.modified.year, platform.modified.month, platform.modified.day,
-                           platform.modified.hour, platform.modified.minute, platform.modified.second);
+    verb.scanDate = platform.modified.date();
     verb.node = node;
     verb.center = center;
     verb.datacenter = datacenter;
@@ -466,21 +443,19 @@ Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
             const auto& record = *static_cast<const ApiBackupQuery*>(query);
             fileSpec_t spec;
             if (rc = place(*record.name, spec); rc.failed()) return rc;
-            const ApiDate& date = record.pitDate;
-            rc = cuBackQryEnh(
-                *session_, {.spec = spec,
-                            .objType = ObjType::wildcard,
-                            .node = node(),
-                            .objState = static_cast<ObjState>(record.state),
-                            .pitDate = {date.year, date.month, date.day, date.hour, date.minute, date.second},
-                            .openGroups = true});
+            rc = cuBackQryEnh(*session_, {.spec = spec,
+                                          .objType = ObjType::wildcard,
+                                          .node = node(),
+                                          .objState = static_cast<ObjState>(record.state),
+                                          .pitDate = record.pitDate.date(),
+                                          .openGroups = true});
             break;
         }
         case apiQuery::groupMembers:
         case apiQuery::openGroups: {
             const auto& record = *static_cast<const ApiGroupQuery*>(query);
             std::uint32_t id = 0;
-            const std::u16string fs = textOf(record.fs);
+            const std::u16string fs = textAt(record.fs);
             if (rc = findFileSpace(fs, id); rc.failed()) return rc;
             if (type == apiQuery::groupMembers) {
                 rc = cuBackQryGroups(*session_, {.fsID = id,
@@ -501,17 +476,17 @@ Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
             break;
         }
         case apiQuery::fileSpaces: {
-            const std::u16string name = textOf(static_cast<const ApiNameQuery*>(query)->name);
+            const std::u16string name = textAt(static_cast<const ApiNameQuery*>(query)->name);
             rc = cuFSQry(*session_, {.node = node(), .fsName = name});
             break;
         }
         case apiQuery::mgmtClass:
-            class_ = textOf(static_cast<const ApiClassQuery*>(query)->name);
+            class_ = textAt(static_cast<const ApiClassQuery*>(query)->name);
             nextClass_ = 0;
             break;
         case apiQuery::peers: {
             constexpr std::uint8_t peersOfTarget = 1;
-            rc = cuProxyQry(*session_, peersOfTarget, textOf(static_cast<const ApiNameQuery*>(query)->name));
+            rc = cuProxyQry(*session_, peersOfTarget, textAt(static_cast<const ApiNameQuery*>(query)->name));
             break;
         }
         default:
@@ -538,9 +513,8 @@ Rc ApiSession::nextAnswer(ApiData& data) {
             FileSpaceRecord fileSpace;
             if (const Rc rc = cuGetFSQryResp(*answers_, *session_, fileSpace); rc.failed()) return rc;
             ApiFileSpaceAnswer answer{};
-            answer.recordVersion = 4;
-            if (!put(answer.name, fileSpace.fsName)) return rc::nameTooLong;
-            (void)put(answer.type, fileSpace.fsType);
+            if (!putText(answer.name, fileSpace.fsName)) return rc::nameTooLong;
+            (void)putText(answer.type, fileSpace.fsType);
             const std::size_t size = std::min(fileSpace.fsInfo.size(), sizeof answer.info);
             answer.infoLength = static_cast<std::uint16_t>(size);
             std::copy_n(fileSpace.fsInfo.begin(), size, answer.info);
@@ -551,9 +525,8 @@ Rc ApiSession::nextAnswer(ApiData& data) {
             const MgmtClass* const found = psqGetMCByName(policy.get(), class_);
             if (!found || nextClass_++ != 0) return found ? Rc(rc::finished) : Rc(abortReason::noMatch);
             ApiClassAnswer answer{};
-            answer.recordVersion = 4;
-            const bool fits = put(answer.name, found->name) &&
-                              (!found->backup || put(answer.copyGroup, found->backup->name));
+            const bool fits = putText(answer.name, found->name) &&
+                              (!found->backup || putText(answer.copyGroup, found->backup->name));
             answer.deduplicates = found->backup && found->backup->deduplicate;
             return answerWith(answer, fits ? rc::success : rc::nameTooLong);
         }
@@ -561,9 +534,9 @@ Rc ApiSession::nextAnswer(ApiData& data) {
             ProxyNode node;
             if (const Rc rc = cuProxyNodeQryResp(*answers_, node); rc.failed()) return rc;
             ApiPeer answer{};
-            answer.recordVersion = 1;
-            const bool fits = put(answer.target, node.target) && put(answer.peer, node.peer) &&
-                              put(answer.hlAddress, node.hlAddress) && put(answer.llAddress, node.llAddress);
+            const bool fits = putText(answer.target, node.target) && putText(answer.peer, node.peer) &&
+                              putText(answer.hlAddress, node.hlAddress) &&
+                              putText(answer.llAddress, node.llAddress);
             return answerWith(answer, fits ? rc::success : rc::nameTooLong);
         }
         case apiQuery::none:
@@ -586,19 +559,19 @@ Rc ApiSession::nextBackup(ApiBackup& answer) {
         isOpen = isOpenGroup(object.hl);
     } while (queryType_ == apiQuery::openGroups && !isOpen);
     if (isOpen) object.hl.resize(object.hl.size() - temporaryGroupName.size());
-    answer.recordVersion = 7;
     for (const auto& [name, id] : fileSpaces_)
-        if (id == object.fsID && !put(answer.fs, name)) return rc::nameTooLong;
-    if (!put(answer.hl, object.hl) || !put(answer.ll, object.ll) || !put(answer.owner, object.owner))
+        if (id == object.fsID && !putText(answer.fs, name)) return rc::nameTooLong;
+    if (!putText(answer.hl, object.hl) || !putText(answer.ll, object.ll) ||
+        !putText(answer.owner, object.owner))
         return rc::nameTooLong;
-    if (object.mgmtClass) (void)put(answer.mgmtClass, object.mgmtClass->name);
+    if (object.mgmtClass) (void)putText(answer.mgmtClass, object.mgmtClass->name);
     answer.type = static_cast<std::uint8_t>(object.record.objType);
     answer.copyGroup = object.copyGroup;
     answer.id = object.record.objId;
     answer.mediaClass = object.mediaClass;
     answer.state = static_cast<std::uint8_t>(object.record.objState);
-    answer.inserted = dateOf(object.record.insDate);
-    answer.expires = dateOf(object.record.expDate);
+    answer.inserted = ApiDate::of(object.record.insDate);
+    answer.expires = ApiDate::of(object.record.expDate);
     const std::size_t size = std::min(object.info.content.size(), sizeof answer.info);
     answer.infoLength = static_cast<std::uint16_t>(size);
     std::copy_n(object.info.content.begin(), size, answer.info);

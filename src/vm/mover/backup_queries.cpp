@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "session/session.h"
@@ -31,13 +32,7 @@ std::u16string_view applicationOf(const SessionObject& session) {
 dsDate vmReadTimeStamp(std::u16string_view text) {
     constexpr std::size_t length = 14;
     if (text.size() != length || text.find_first_not_of(u"0123456789") != text.npos) return {};
-    const auto number = [&](std::size_t at, std::size_t digits) {
-        unsigned value = 0;
-        for (const char16_t c : text.substr(at, digits)) value = value * 10 + (c - u'0');
-        return value;
-    };
-    const auto part = [&](std::size_t at) { return static_cast<std::uint8_t>(number(at, 2)); };
-    return {static_cast<std::uint16_t>(number(0, 4)), part(4), part(6), part(8), part(10), part(12)};
+    return dateFromWString(text);
 }
 
 dsDate vmBackupTime(const vmQueryEntry& entry) {

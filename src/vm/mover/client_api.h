@@ -12,7 +12,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
+#include "base/text/ds_date.h"
+#include "base/text/record_texts.h"
 #include "platform/processes/libraries.h"
 #include "system/codes.h"
 
@@ -36,7 +40,17 @@ struct ApiNumber {
 struct ApiDate {
     std::uint16_t year;
     std::uint8_t month, day, hour, minute, second;
+
+    static ApiDate of(const dsDate& date) {
+        return {date.year(), date.month, date.day, date.hour, date.minute, date.second};
+    }
+    dsDate date() const { return {year, month, day, hour, minute, second}; }
 };
+
+// Null for a text that is not given.
+inline std::u16string textAt(const char* text) {
+    return text ? toUtf16(std::string_view(text)) : std::u16string();
+}
 
 // --- Process and session ---
 
@@ -47,7 +61,7 @@ struct ApiVersion {
 inline constexpr std::uint32_t lowestApiVersion = 71400;  // 7.1.4.0
 
 struct ApiSetUp {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 4;
     char apiDirectory[1280], optionsFile[1280], logDirectory[1280];
     char** arguments;
     char logName[260];
@@ -58,7 +72,7 @@ static_assert(sizeof(ApiSetUp) == 4120 && offsetof(ApiSetUp, arguments) == 3848 
 
 // Texts that are not given are null.
 struct ApiOpen {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 5;
     const ApiVersion* version;
     const char *node, *owner, *password, *userName, *userPassword, *application, *optionsFile, *options;
     char delimiter;
@@ -71,7 +85,7 @@ struct ApiOpenResult {
 };
 
 struct ApiSessionInfo {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 6;
     std::uint8_t reserved1[146];
     std::uint16_t objectLimit;  // in a transaction
     std::uint8_t reserved2[1482];
@@ -96,14 +110,14 @@ struct ApiObjectName {
 static_assert(sizeof(ApiObjectName) == 2308);
 
 struct ApiBinding {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 1;
     char mgmtClass[31];
     std::uint8_t reserved[75];
 };
 static_assert(sizeof(ApiBinding) == 108);
 
 struct ApiAttributes {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 3;
     char owner[65];
     ApiNumber size;  // about
     std::uint32_t notCompressed;
@@ -129,7 +143,7 @@ struct ApiHandle {
     std::uint32_t handle;
 };
 struct ApiSent {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 3;
     ApiNumber bytes;
     std::uint32_t isCompressed;
     ApiNumber compressed, lanFree;
@@ -145,7 +159,7 @@ struct ApiVote {
     std::uint8_t vote;
 };
 struct ApiVoteResult {
-    std::uint16_t recordVersion, reason;
+    std::uint16_t recordVersion = 1, reason;
     ApiNumber leader;
 };
 struct ApiDeletion {
@@ -163,7 +177,7 @@ inline constexpr std::uint8_t open = 2, close = 3, add = 4, assign = 5, remove =
 inline constexpr std::uint8_t leader = 1, member = 2;  // what the object is
 }  // namespace apiGroup
 struct ApiGroup {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 1;
     std::uint32_t handle;
     std::uint8_t type, action, memberType;
     ApiNumber leader;
@@ -187,7 +201,7 @@ struct ApiFileSpaceAttributes {
     std::uint8_t info[500];
 };
 struct ApiFileSpace {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 1;
     const char *name, *type;
     std::uint64_t capacity, occupancy;
     ApiFileSpaceAttributes attributes;
@@ -198,7 +212,7 @@ inline constexpr std::uint32_t info = 0x04, backupStarts = 0x08, backupCompleted
                                secondSize = 0x40, entity = 0x100000, protectSize = 0x200000, text = 0x400000;
 }
 struct ApiFileSpaceUpdate {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 3;
     std::uint8_t reserved[14];
     ApiNumber firstSize, secondSize;
     ApiFileSpaceAttributes attributes;
@@ -211,7 +225,7 @@ static_assert(sizeof(ApiFileSpaceUpdate) == 584 && offsetof(ApiFileSpaceUpdate, 
               offsetof(ApiFileSpaceUpdate, text) == 576);
 
 struct ApiPlatform {
-    std::uint32_t recordVersion, handle;
+    std::uint32_t recordVersion = 1, handle;
     char node[65], vcName[256], dcName[257];
     std::uint16_t value1;
     char platform[256], details[256], machineGuid[65], applications[257];
@@ -255,7 +269,7 @@ struct ApiClassQuery {
 };
 
 struct ApiBackup {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 7;
     char fs[1025], hl[1025], ll[257];
     std::uint8_t type;
     std::uint32_t copyGroup;
@@ -278,14 +292,14 @@ static_assert(sizeof(ApiBackup) == 3064 && offsetof(ApiBackup, id) == 2412 &&
               offsetof(ApiBackup, infoLength) == 2446 && offsetof(ApiBackup, restoreOrder) == 2704 &&
               offsetof(ApiBackup, fsID) == 3020 && offsetof(ApiBackup, isDeduplicated) == 3060);
 struct ApiFileSpaceAnswer {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 4;
     char name[1025], type[51];
     std::uint16_t infoLength;
     std::uint8_t info[500], reserved[92];
 };
 static_assert(sizeof(ApiFileSpaceAnswer) == 1672 && offsetof(ApiFileSpaceAnswer, infoLength) == 1078);
 struct ApiClassAnswer {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 4;
     char name[31];
     std::uint8_t reserved1[83], deduplicates, reserved2[263];
     char copyGroup[31];
@@ -294,7 +308,7 @@ struct ApiClassAnswer {
 static_assert(sizeof(ApiClassAnswer) == 468 && offsetof(ApiClassAnswer, deduplicates) == 116 &&
               offsetof(ApiClassAnswer, copyGroup) == 380);
 struct ApiPeer {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 1;
     char target[65], peer[65], hlAddress[65], llAddress[65];
 };
 static_assert(sizeof(ApiPeer) == 262);
@@ -314,7 +328,7 @@ struct ApiGetList {
 };
 inline constexpr std::uint16_t mostParts = 1300;  // of one request
 struct ApiReceived {
-    std::uint16_t recordVersion;
+    std::uint16_t recordVersion = 1;
     ApiNumber lanFree;
 };
 

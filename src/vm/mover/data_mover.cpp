@@ -28,13 +28,7 @@ class RecordTexts {
 public:
     template <std::size_t size>
     void put(char (&field)[size], std::u16string_view text) {
-        const std::string narrow = toUtf8(text);
-        if (narrow.size() >= size || narrow.find('\0') != std::string::npos) {
-            rc_ = rc::nameTooLong;
-            return;
-        }
-        std::ranges::copy(narrow, field);
-        field[narrow.size()] = 0;
+        if (text.find(u'\0') != text.npos || !putText(field, text)) rc_ = rc::nameTooLong;
     }
     Rc result() const { return rc_; }
 
@@ -53,19 +47,6 @@ Rc fill(ApiObjectName& record, const VmObjectName& name, std::uint8_t type) {
 
 constexpr std::uint8_t typeOf(VmObjectKind kind) {
     return kind == VmObjectKind::directory ? apiType::directory : apiType::file;
-}
-
-// Whoever answers may forget the zero at the end.
-template <std::size_t size>
-std::u16string textOf(const char (&field)[size]) {
-    return toUtf16(std::string_view(field, static_cast<std::size_t>(std::ranges::find(field, '\0') - field)));
-}
-
-ApiDate dateOf(const dsDate& date) {
-    return {date.year(), date.month, date.day, date.hour, date.minute, date.second};
-}
-dsDate dateOf(const ApiDate& date) {
-    return {date.year, date.month, date.day, date.hour, date.minute, date.second};
 }
 
 template <std::size_t size>
@@ -120,26 +101,52 @@ InstrCategory inApiClass(InstrCategory category) {
     }
 }
 
-// Calls a function of the library, and traces it. `good` are answers that are none of its failures.
-template <class Work>
-Rc callApi(std::uint32_t handle, const char* name, InstrCategory category, Work&& work,
-           std::initializer_list<std::int16_t> good = {}) {
+// These say how far an answer has come.
+bool isFailure(Rc rc) {
+    constexpr std::int16_t none[] = {0, apiRc::moreData, apiRc::finished, apiRc::noMatch,
+                                     apiRc::fileSpaceKnown};
+    return std::ranges::find(none, rc.number()) == std::end(none);
+}
+
+}  // namespace
+
+template <class... Parameters>
+Rc vmAPISendData::call(const char* name, InstrCategory category,
+                       std::int16_t (*ApiFunctions::*function)(Parameters...),
+                       std::type_identity_t<Parameters>... arguments) const {
     ZAR_TRACE(TR_ENTER, "=========> Entering vmAPISendData::%s()\n", name);
     const ApiFunctions* const api = functions();
     if (!api) return rc::libraryMissing;
-    std::int16_t answer = 0;
+    Rc rc;
     {
         const InstrInterval interval(category), inApi(inApiClass(category));
-        answer = work(*api);
+        rc = (api->*function)(arguments...);
     }
-    const Rc rc(answer);
-    if (rc.failed() && std::ranges::find(good, answer) == good.end())
-        ZAR_TRACE(TR_VMGEN, "vmAPISendData::%s(): error %d. rcMsg=%s\n", name, rc, messageOf(handle, rc));
+    if (isFailure(rc))
+        ZAR_TRACE(TR_VMGEN, "vmAPISendData::%s(): error %d. rcMsg=%s\n", name, rc, messageOf(handle_, rc));
     ZAR_TRACE(TR_ENTER, "=========> vmAPISendData::%s(): Exiting, rc = %d\n", name, rc);
     return rc;
 }
 
-}  // namespace
+template <class Answer>
+Rc vmAPISendData::nextAnswer(const char* name, Answer& answer) const {
+    answer = {};
+    ApiData data{3, sizeof answer, 0, &answer, 0};
+    const Rc rc = call(name, InstrCategory::vmQuery, &ApiFunctions::zarGetNextQObj, handle_, &data);
+    if (rc == Rc(apiRc::moreData)) return moreFollows;
+    return rc == Rc(apiRc::finished) ? rc::success : rc.ok() ? rc::refused : rc;
+}
+
+template <class Answer>
+Rc vmAPISendData::forEachAnswer(const char* name, std::uint8_t type, const void* query,
+                                const std::function<void(const Answer&)>& take) const {
+    Rc rc = call(name, InstrCategory::vmQuery, &ApiFunctions::zarBeginQuery, handle_, type, query);
+    if (rc.failed()) return rc;
+    Answer answer;
+    while ((rc = nextAnswer(name, answer)) == moreFollows) take(answer);
+    const Rc ended = call(name, InstrCategory::vmQuery, &ApiFunctions::zarEndQuery, handle_);
+    return rc.failed() ? rc : ended;
+}
 
 // --- Library and session ---
 
@@ -149,7 +156,6 @@ Rc vmAPISendData::initDataMoverAPI(std::u16string_view apiDir, std::u16string_vi
     if (!api) return rc::libraryMissing;
     const auto setUp = std::make_unique<ApiSetUp>();
     RecordTexts texts;
-    setUp->recordVersion = 4;
     texts.put(setUp->apiDirectory, apiDir);
     texts.put(setUp->logDirectory, logDir);
     texts.put(setUp->optionsFile, optionsFile);
@@ -179,7 +185,6 @@ Rc vmAPISendData::startSession(const SignOn& signOn) {
     std::string password, userPassword;
     ApiVersion version{0, 7, 1, 4, 0, {}};
     ApiOpen open{};
-    open.recordVersion = 5;
     open.version = &version;
     open.node = node.get();
     open.owner = owner.get();
@@ -192,8 +197,8 @@ Rc vmAPISendData::startSession(const SignOn& signOn) {
     open.delimiter = '\\';
     ApiOpenResult result{};
     ended_ = {};
-    const Rc rc = callApi(0, "startSession", InstrCategory::other,
-                          [&](const ApiFunctions& api) { return api.zarInitEx(&handle_, &open, &result); });
+    const Rc rc =
+        call("startSession", InstrCategory::other, &ApiFunctions::zarInitEx, &handle_, &open, &result);
     for (std::string* const secret : {&password, &userPassword}) wipe(secret->data(), secret->size());
     if (rc.failed()) handle_ = 0;
     return rc;
@@ -204,8 +209,7 @@ Rc vmAPISendData::endSession() {
     queryType_ = apiQuery::none;
     const std::uint32_t handle = std::exchange(handle_, 0);
     if (handle == 0) return {};
-    return callApi(0, "endSession", InstrCategory::other,
-                   [&](const ApiFunctions& api) { return api.zarTerminate(handle); });
+    return call("endSession", InstrCategory::other, &ApiFunctions::zarTerminate, handle);
 }
 
 Rc vmAPISendData::despiteLostLines(const std::function<Rc()>& step) {
@@ -219,18 +223,16 @@ Rc vmAPISendData::despiteLostLines(const std::function<Rc()>& step) {
 
 Rc vmAPISendData::GetDefaultMCName(std::u16string& mgmtClass) {
     const auto info = std::make_unique<ApiSessionInfo>();
-    info->recordVersion = 6;
-    const Rc rc = callApi(handle_, "GetDefaultMCName", InstrCategory::other,
-                          [&](const ApiFunctions& api) { return api.zarQuerySessInfo(handle_, info.get()); });
-    if (rc.ok()) mgmtClass = textOf(info->defaultClass);
+    const Rc rc =
+        call("GetDefaultMCName", InstrCategory::other, &ApiFunctions::zarQuerySessInfo, handle_, info.get());
+    if (rc.ok()) mgmtClass = textIn(info->defaultClass);
     return rc;
 }
 
 Rc vmAPISendData::getMaxObjPerTxn(std::uint16_t& most) {
     const auto info = std::make_unique<ApiSessionInfo>();
-    info->recordVersion = 6;
-    const Rc rc = callApi(handle_, "getMaxObjPerTxn", InstrCategory::other,
-                          [&](const ApiFunctions& api) { return api.zarQuerySessInfo(handle_, info.get()); });
+    const Rc rc =
+        call("getMaxObjPerTxn", InstrCategory::other, &ApiFunctions::zarQuerySessInfo, handle_, info.get());
     constexpr std::uint16_t one = 1, limit = 256;
     most = rc.ok() ? std::clamp(info->objectLimit, one, limit) : one;
     return rc;
@@ -244,10 +246,8 @@ Rc vmAPISendData::checkDeduplication(std::u16string_view mgmtClass) {
         return rc::refused;
     }
     const auto info = std::make_unique<ApiSessionInfo>();
-    info->recordVersion = 6;
-    if (const Rc rc =
-            callApi(handle_, "checkCompressionAllowed", InstrCategory::vmQuery,
-                    [&](const ApiFunctions& api) { return api.zarQuerySessInfo(handle_, info.get()); });
+    if (const Rc rc = call("checkCompressionAllowed", InstrCategory::vmQuery, &ApiFunctions::zarQuerySessInfo,
+                           handle_, info.get());
         rc.failed())
         return rc;
     if (info->deduplication != 1) {
@@ -265,23 +265,7 @@ Rc vmAPISendData::forEachClass(std::u16string_view mgmtClass,
                                const std::function<void(const ApiClassAnswer&)>& take) {
     const std::string name = toUtf8(mgmtClass);
     const ApiClassQuery query{1, name.c_str(), 1};
-    Rc rc = callApi(handle_, "queryMC", InstrCategory::vmQuery, [&](const ApiFunctions& api) {
-        return api.zarBeginQuery(handle_, apiQuery::mgmtClass, &query);
-    });
-    if (rc.failed()) return rc;
-    while (true) {
-        ApiClassAnswer answer{};
-        answer.recordVersion = 4;
-        ApiData data{3, sizeof answer, 0, &answer, 0};
-        rc = callApi(handle_, "queryMC", InstrCategory::vmQuery,
-                     [&](const ApiFunctions& api) { return api.zarGetNextQObj(handle_, &data); },
-                     {apiRc::moreData, apiRc::finished});
-        if (rc != Rc(apiRc::moreData)) break;
-        take(answer);
-    }
-    const Rc ended = callApi(handle_, "queryMC", InstrCategory::vmQuery,
-                             [&](const ApiFunctions& api) { return api.zarEndQuery(handle_); });
-    return rc == Rc(apiRc::finished) ? ended : rc.ok() ? rc::refused : rc;
+    return forEachAnswer("queryMC", apiQuery::mgmtClass, &query, take);
 }
 
 Rc vmAPISendData::checkDeduplicationForData(std::u16string_view mgmtClass) {
@@ -309,8 +293,7 @@ Rc vmAPISendData::validateMC(std::u16string_view mgmtClass) {
 
 Rc vmAPISendData::beginTxn() {
     ended_ = {};
-    return callApi(handle_, "beginTxn", InstrCategory::vmTransaction,
-                   [&](const ApiFunctions& api) { return api.zarBeginTxn(handle_); });
+    return call("beginTxn", InstrCategory::vmTransaction, &ApiFunctions::zarBeginTxn, handle_);
 }
 
 Rc vmAPISendData::endTxn(std::uint16_t* reason, std::uint64_t* leader) {
@@ -328,9 +311,7 @@ Rc vmAPISendData::abortTxn() {
 Rc vmAPISendData::vote(std::uint8_t way, std::uint16_t* reason, std::uint64_t* leader) {
     const ApiVote vote{1, handle_, way};
     ApiVoteResult result{};
-    result.recordVersion = 1;
-    Rc rc = callApi(handle_, "endTxn", InstrCategory::vmTransaction,
-                    [&](const ApiFunctions& api) { return api.zarEndTxnEx(&vote, &result); });
+    Rc rc = call("endTxn", InstrCategory::vmTransaction, &ApiFunctions::zarEndTxnEx, &vote, &result);
     if (rc.ok()) {
         if (leader) *leader = result.leader;
         return rc;
@@ -361,9 +342,7 @@ Rc vmAPISendData::endAborted() {
 // --- One object ---
 
 Rc vmAPISendData::bindName(const ApiObjectName& name, ApiBinding& binding) {
-    binding.recordVersion = 1;
-    return callApi(handle_, "bindMC", InstrCategory::vmSendData,
-                   [&](const ApiFunctions& api) { return api.zarBindMC(handle_, &name, 0, &binding); });
+    return call("bindMC", InstrCategory::vmSendData, &ApiFunctions::zarBindMC, handle_, &name, 0, &binding);
 }
 
 Rc vmAPISendData::initSendData(const NewObject& object) {
@@ -375,15 +354,13 @@ Rc vmAPISendData::initSendData(const NewObject& object) {
     if (const Rc rc = bindName(name, binding); rc.failed()) return rc;
     const std::string mgmtClass = toUtf8(object.mgmtClass);
     ApiAttributes attributes{};
-    attributes.recordVersion = 3;
     attributes.size = object.size;
     attributes.notCompressed = object.isControl ? !compressControl_ : !compressData_;
     attributes.infoLength = static_cast<std::uint16_t>(object.objInfo.size());
     attributes.info = object.objInfo.data();
     attributes.mgmtClass = mgmtClass.empty() ? binding.mgmtClass : mgmtClass.c_str();
-    return callApi(handle_, "initSendData", InstrCategory::vmSendData, [&](const ApiFunctions& api) {
-        return api.zarSendObj(handle_, 0, nullptr, &name, &attributes, nullptr);
-    });
+    return call("initSendData", InstrCategory::vmSendData, &ApiFunctions::zarSendObj, handle_, 0, nullptr,
+                &name, &attributes, nullptr);
 }
 
 Rc vmAPISendData::sendData(ByteView bytes) {
@@ -393,8 +370,7 @@ Rc vmAPISendData::sendData(ByteView bytes) {
         const ByteView some = bytes.first(std::min(bytes.size(), most));
         ApiData data{3, static_cast<std::uint32_t>(some.size()), 0, const_cast<std::uint8_t*>(some.data()),
                      0};
-        const Rc rc = callApi(handle_, "sendData", InstrCategory::vmSendData,
-                              [&](const ApiFunctions& api) { return api.zarSendData(handle_, &data); });
+        const Rc rc = call("sendData", InstrCategory::vmSendData, &ApiFunctions::zarSendData, handle_, &data);
         if (rc == Rc(apiRc::serverAbort)) {
             (void)endObject(nullptr);
             return endAborted();
@@ -408,9 +384,8 @@ Rc vmAPISendData::sendData(ByteView bytes) {
 Rc vmAPISendData::endObject(Sent* sent) {
     const ApiHandle handle{1, handle_};
     ApiSent result{};
-    result.recordVersion = 3;
-    const Rc rc = callApi(handle_, "termSendData", InstrCategory::vmSendData,
-                          [&](const ApiFunctions& api) { return api.zarEndSendObjEx(&handle, &result); });
+    const Rc rc =
+        call("termSendData", InstrCategory::vmSendData, &ApiFunctions::zarEndSendObjEx, &handle, &result);
     if (rc.ok() && sent)
         *sent = {result.isCompressed != 0, result.isDeduplicated != 0, result.lanFree, result.bytes,
                  result.deduplicated,      result.compressed};
@@ -467,7 +442,6 @@ Rc vmAPISendData::assignBatchOfObjectsToGroup(const VmObjectName& group, std::ui
 Rc vmAPISendData::changeGroup(std::uint8_t action, std::uint8_t memberType, const ApiObjectName& name,
                               std::uint64_t leader, std::span<const ApiNumber> members) {
     ApiGroup group{};
-    group.recordVersion = 1;
     group.handle = handle_;
     group.type = 2;
     group.action = action;
@@ -479,8 +453,7 @@ Rc vmAPISendData::changeGroup(std::uint8_t action, std::uint8_t memberType, cons
     group.count = static_cast<std::uint32_t>(members.size());
     group.members = members.data();
     ApiResult result{};
-    return callApi(handle_, "openGroup", InstrCategory::vmAssign,
-                   [&](const ApiFunctions& api) { return api.zarGroupHandler(&group, &result); });
+    return call("openGroup", InstrCategory::vmAssign, &ApiFunctions::zarGroupHandler, &group, &result);
 }
 
 // --- Objects that are there ---
@@ -497,7 +470,6 @@ Rc vmAPISendData::updateObject(const NewObject& object) {
     if (const Rc rc = fill(name, object.name, typeOf(object.kind)); rc.failed()) return rc;
     const std::string mgmtClass = toUtf8(object.mgmtClass);
     ApiAttributes attributes{};
-    attributes.recordVersion = 3;
     if (rebinds) {
         attributes.mgmtClass = mgmtClass.c_str();
     } else {
@@ -505,18 +477,15 @@ Rc vmAPISendData::updateObject(const NewObject& object) {
         attributes.infoLength = static_cast<std::uint16_t>(object.objInfo.size());
         attributes.info = object.objInfo.data();
     }
-    return callApi(handle_, "updateObject", InstrCategory::vmSendData, [&](const ApiFunctions& api) {
-        return api.zarUpdateObj(handle_, 0, nullptr, &name, &attributes,
-                                rebinds ? apiUpdate::mgmtClass : apiUpdate::attributes);
-    });
+    return call("updateObject", InstrCategory::vmSendData, &ApiFunctions::zarUpdateObj, handle_, 0, nullptr,
+                &name, &attributes, rebinds ? apiUpdate::mgmtClass : apiUpdate::attributes);
 }
 
 Rc vmAPISendData::deleteObject(std::uint64_t id) {
     if (ended_.failed()) return ended_;
     constexpr std::uint32_t byId = 2;
     const ApiDeletion deletion{1, id};
-    return callApi(handle_, "deleteObject", InstrCategory::other,
-                   [&](const ApiFunctions& api) { return api.zarDeleteObj(handle_, byId, &deletion); });
+    return call("deleteObject", InstrCategory::other, &ApiFunctions::zarDeleteObj, handle_, byId, &deletion);
 }
 
 // --- File spaces ---
@@ -525,15 +494,13 @@ Rc vmAPISendData::registerFilespace(std::u16string_view fs, ByteView info, std::
     constexpr std::uint8_t usualInfo[] = {'f', 's', 'i', 'n', 'f', 'o'};
     const std::string name = toUtf8(fs), typeName = toUtf8(type);
     const auto record = std::make_unique<ApiFileSpace>();
-    record->recordVersion = 1;
     record->name = name.c_str();
     record->type = typeName.c_str();
     if (const Rc rc = putInfo(record->attributes, info.empty() ? ByteView(usualInfo) : info); rc.failed())
         return rc;
     const Rc rc = despiteLostLines([&] {
-        return callApi(handle_, "registerFilespace", InstrCategory::other,
-                       [&](const ApiFunctions& api) { return api.zarRegisterFS(handle_, record.get()); },
-                       {apiRc::fileSpaceKnown});
+        return call("registerFilespace", InstrCategory::other, &ApiFunctions::zarRegisterFS, handle_,
+                    record.get());
     });
     return rc == Rc(apiRc::fileSpaceKnown) ? rc::success : rc;
 }
@@ -543,7 +510,6 @@ Rc vmAPISendData::updateFilespace(std::u16string_view fs, const FilespaceUpdate&
     const GivenText entityName(update.entityName), entityType(update.entityType),
         parentName(update.parentName), text(update.furtherText);
     const auto record = std::make_unique<ApiFileSpaceUpdate>();
-    record->recordVersion = 3;
     std::uint32_t flags = 0;
     if (update.firstSize) {
         flags |= apiFsUpdate::firstSize;
@@ -575,9 +541,8 @@ Rc vmAPISendData::updateFilespace(std::u16string_view fs, const FilespaceUpdate&
         record->text = text.get();
     }
     return despiteLostLines([&] {
-        return callApi(handle_, "updateFilespace", InstrCategory::other, [&](const ApiFunctions& api) {
-            return api.zarUpdateFS(handle_, name.c_str(), record.get(), flags);
-        });
+        return call("updateFilespace", InstrCategory::other, &ApiFunctions::zarUpdateFS, handle_,
+                    name.c_str(), record.get(), flags);
     });
 }
 
@@ -588,7 +553,6 @@ Rc vmAPISendData::sendAddPlatformRelationship(const PlatformRelationship& given)
         return rc::invalidParameter;
     const auto record = std::make_unique<ApiPlatform>();
     RecordTexts texts;
-    record->recordVersion = 1;
     record->handle = handle_;
     texts.put(record->node, given.node);
     texts.put(record->vcName, given.vcName);
@@ -601,10 +565,10 @@ Rc vmAPISendData::sendAddPlatformRelationship(const PlatformRelationship& given)
     if (texts.result().failed()) return texts.result();
     record->value1 = given.value1;
     record->value2 = given.value2;
-    record->modified = dateOf(*given.modified);
+    record->modified = ApiDate::of(*given.modified);
     ApiResult result{1};
-    return callApi(handle_, "sendAddPlatformRelationship", InstrCategory::other,
-                   [&](const ApiFunctions& api) { return api.zarAddPlatRel(record.get(), &result); });
+    return call("sendAddPlatformRelationship", InstrCategory::other, &ApiFunctions::zarAddPlatRel,
+                record.get(), &result);
 }
 
 // --- Questions ---
@@ -612,9 +576,8 @@ Rc vmAPISendData::sendAddPlatformRelationship(const PlatformRelationship& given)
 Rc vmAPISendData::beginQuery(const Query& query) {
     queryType_ = query.type;
     const auto begin = [&](const auto& record) {
-        return callApi(handle_, "beginQuery", InstrCategory::vmQuery, [&](const ApiFunctions& api) {
-            return api.zarBeginQuery(handle_, query.type, &record);
-        });
+        return call("beginQuery", InstrCategory::vmQuery, &ApiFunctions::zarBeginQuery, handle_, query.type,
+                    &record);
     };
     const std::string fs = toUtf8(query.name.fs);
     switch (query.type) {
@@ -622,7 +585,7 @@ Rc vmAPISendData::beginQuery(const Query& query) {
             ApiObjectName name{};
             if (const Rc rc = fill(name, query.name, apiType::any); rc.failed()) return rc;
             ApiBackupQuery record{2, &name, "", query.objState, {}};
-            if (query.pitDate) record.pitDate = dateOf(*query.pitDate);
+            if (query.pitDate) record.pitDate = ApiDate::of(*query.pitDate);
             return begin(record);
         }
         case apiQuery::groupMembers:
@@ -639,40 +602,31 @@ Rc vmAPISendData::beginQuery(const Query& query) {
 }
 
 Rc vmAPISendData::getNextQueryResp(vmQueryResp& found) {
-    const auto next = [&](auto& record) -> Rc {
-        ApiData data{3, sizeof record, 0, &record, 0};
-        const Rc rc = callApi(handle_, "getNextQueryResp", InstrCategory::vmQuery,
-                              [&](const ApiFunctions& api) { return api.zarGetNextQObj(handle_, &data); },
-                              {apiRc::moreData, apiRc::finished, apiRc::noMatch});
-        if (rc == Rc(apiRc::moreData)) return moreFollows;
-        return rc == Rc(apiRc::finished) ? rc::success : rc.ok() ? rc::refused : rc;
-    };
+    constexpr const char* name = "getNextQueryResp";
     if (queryType_ == apiQuery::fileSpaces) {
-        ApiFileSpaceAnswer answer{};
-        answer.recordVersion = 4;
-        const Rc rc = next(answer);
+        ApiFileSpaceAnswer answer;
+        const Rc rc = nextAnswer(name, answer);
         if (rc != moreFollows) return rc;
-        found.fs = found.hl = textOf(answer.name);
+        found.fs = found.hl = textIn(answer.name);
         if (answer.infoLength > sizeof answer.info) return rc::unexpected;
         found.objInfo = infoOf(answer.info, answer.infoLength);
         return rc;
     }
-    ApiBackup answer{};
-    answer.recordVersion = 7;
-    const Rc rc = next(answer);
+    ApiBackup answer;
+    const Rc rc = nextAnswer(name, answer);
     if (rc != moreFollows) return rc;
     if (answer.infoLength > sizeof answer.info) return rc::unexpected;
-    found.fs = textOf(answer.fs);
-    found.hl = textOf(answer.hl);
-    found.ll = textOf(answer.ll);
+    found.fs = textIn(answer.fs);
+    found.hl = textIn(answer.hl);
+    found.ll = textIn(answer.ll);
     found.copyGroup = answer.copyGroup;
-    found.mgmtClass = textOf(answer.mgmtClass);
-    found.owner = textOf(answer.owner);
+    found.mgmtClass = textIn(answer.mgmtClass);
+    found.owner = textIn(answer.owner);
     found.objId = answer.id;
     found.mediaClass = answer.mediaClass;
     found.objState = answer.state;
-    found.insDate = dateOf(answer.inserted);
-    found.expDate = dateOf(answer.expires);
+    found.insDate = answer.inserted.date();
+    found.expDate = answer.expires.date();
     found.objInfo = infoOf(answer.info, answer.infoLength);
     std::ranges::copy(answer.restoreOrder, found.restoreOrder.begin());
     found.sizeEstimate = answer.size;
@@ -688,8 +642,7 @@ Rc vmAPISendData::getNextQueryResp(vmQueryResp& found) {
 
 Rc vmAPISendData::endQuery() {
     queryType_ = apiQuery::none;
-    return callApi(handle_, "endQuery", InstrCategory::vmQuery,
-                   [&](const ApiFunctions& api) { return api.zarEndQuery(handle_); });
+    return call("endQuery", InstrCategory::vmQuery, &ApiFunctions::zarEndQuery, handle_);
 }
 
 Rc vmAPISendData::queryAll(const Query& query, std::vector<vmQueryEntry>& found) {
@@ -728,17 +681,16 @@ Rc vmAPISendData::beginGetData(std::span<const ObjectExtent> extents, std::uint6
     for (std::size_t i = 0; i < extents.size(); ++i)
         parts[i] = {0, extents[i].offset, extents[i].sectors * sector};
     const ApiGetList list{3, static_cast<std::uint32_t>(extents.size()), ids.data(), parts.data()};
-    return callApi(handle_, "beginGetData", InstrCategory::vmGetData,
-                   [&](const ApiFunctions& api) { return api.zarBeginGetData(handle_, 1, 0, &list); });
+    return call("beginGetData", InstrCategory::vmGetData, &ApiFunctions::zarBeginGetData, handle_, 1, 0,
+                &list);
 }
 
 Rc vmAPISendData::initGetData(std::uint64_t objId) {
     bytesRestored_ = 0;
     const ApiNumber id = objId;
     const ApiGetList list{2, 1, &id, nullptr};
-    if (const Rc rc =
-            callApi(handle_, "initGetData", InstrCategory::vmGetData,
-                    [&](const ApiFunctions& api) { return api.zarBeginGetData(handle_, 1, 0, &list); });
+    if (const Rc rc = call("initGetData", InstrCategory::vmGetData, &ApiFunctions::zarBeginGetData, handle_,
+                           1, 0, &list);
         rc.failed())
         return rc;
     const Rc rc = getObj(objId);
@@ -748,18 +700,14 @@ Rc vmAPISendData::initGetData(std::uint64_t objId) {
 Rc vmAPISendData::getObj(std::uint64_t objId) {
     bytesRestored_ = 0;
     const ApiNumber id = objId;
-    return callApi(handle_, "getObj", InstrCategory::vmGetData,
-                   [&](const ApiFunctions& api) { return api.zarGetObj(handle_, &id, nullptr); },
-                   {apiRc::moreData, apiRc::finished});
+    return call("getObj", InstrCategory::vmGetData, &ApiFunctions::zarGetObj, handle_, &id, nullptr);
 }
 
 Rc vmAPISendData::getData(std::span<std::uint8_t> room, std::uint32_t& count) {
     count = 0;
     constexpr std::size_t most = 1 << 30;
     ApiData data{3, static_cast<std::uint32_t>(std::min(room.size(), most)), 0, room.data(), 0};
-    const Rc rc = callApi(handle_, "getData", InstrCategory::vmGetData,
-                          [&](const ApiFunctions& api) { return api.zarGetData(handle_, &data); },
-                          {apiRc::moreData, apiRc::finished});
+    const Rc rc = call("getData", InstrCategory::vmGetData, &ApiFunctions::zarGetData, handle_, &data);
     if (data.done > data.length) return rc::outOfSequence;
     count = data.done;
     bytesRestored_ += count;
@@ -770,16 +718,14 @@ Rc vmAPISendData::getData(std::span<std::uint8_t> room, std::uint32_t& count) {
 }
 
 Rc vmAPISendData::endGetObj() {
-    return callApi(handle_, "endGetObj", InstrCategory::vmGetData,
-                   [&](const ApiFunctions& api) { return api.zarEndGetObj(handle_); });
+    return call("endGetObj", InstrCategory::vmGetData, &ApiFunctions::zarEndGetObj, handle_);
 }
 
 Rc vmAPISendData::termGetData(std::uint64_t* lanFreeBytes) {
     const ApiHandle handle{1, handle_};
     ApiReceived received{};
-    received.recordVersion = 1;
-    const Rc rc = callApi(handle_, "termGetData", InstrCategory::vmGetData,
-                          [&](const ApiFunctions& api) { return api.zarEndGetDataEx(&handle, &received); });
+    const Rc rc =
+        call("termGetData", InstrCategory::vmGetData, &ApiFunctions::zarEndGetDataEx, &handle, &received);
     if (lanFreeBytes) *lanFreeBytes = received.lanFree;
     return rc;
 }
@@ -805,25 +751,13 @@ Rc vmAPISendData::getflrMountProxyInfo(std::u16string_view windowsProxyNode, std
     const std::u16string wanted = std::u16string(windowsProxyNode.substr(0, at)) + u"_MP_LNX";
     const std::string target = toUtf8(targetNode);
     const ApiNameQuery query{1, target.c_str()};
-    Rc rc = callApi(handle_, "getflrMountProxyInfo", InstrCategory::vmQuery, [&](const ApiFunctions& api) {
-        return api.zarBeginQuery(handle_, apiQuery::peers, &query);
-    });
-    if (rc.failed()) return rc;
     bool found = false;
-    while (true) {
-        ApiPeer peer{};
-        peer.recordVersion = 1;
-        ApiData data{3, sizeof peer, 0, &peer, 0};
-        rc = callApi(handle_, "getflrMountProxyInfo", InstrCategory::vmQuery,
-                     [&](const ApiFunctions& api) { return api.zarGetNextQObj(handle_, &data); },
-                     {apiRc::moreData, apiRc::finished, apiRc::noMatch});
-        if (rc != Rc(apiRc::moreData)) break;
-        if (textOf(peer.peer) != wanted) continue;
-        found = true;
-        proxy = {wanted, textOf(peer.hlAddress), textOf(peer.llAddress)};
-    }
-    (void)callApi(handle_, "getflrMountProxyInfo", InstrCategory::vmQuery,
-                  [&](const ApiFunctions& api) { return api.zarEndQuery(handle_); });
+    const Rc rc =
+        forEachAnswer<ApiPeer>("getflrMountProxyInfo", apiQuery::peers, &query, [&](const ApiPeer& peer) {
+            if (textIn(peer.peer) != wanted) return;
+            found = true;
+            proxy = {wanted, textIn(peer.hlAddress), textIn(peer.llAddress)};
+        });
     return rc.ok() && !found ? Rc(apiRc::noMatch) : rc;
 }
 

@@ -31,6 +31,8 @@
 
 namespace zar {
 
+enum class InstrCategory : std::uint8_t;
+
 // Who a session says it is.
 inline constexpr std::u16string_view vmwareApplication = u"Wardel VMware",
                                      hyperVApplication = u"Wardel HyperV";
@@ -97,7 +99,6 @@ public:
     };
     Rc startSession(const SignOn& signOn);
     Rc endSession();
-    bool hasSession() const { return handle_ != 0; }
 
     // --- A line that is lost ---
     // `reopen` waits for the server. From then on what stands between two answers is done again over the new
@@ -223,6 +224,15 @@ public:
                             MountProxy& proxy);
 
 private:
+    // Calls a function of the library, and traces it.
+    template <class... Parameters>
+    Rc call(const char* name, InstrCategory category, std::int16_t (*ApiFunctions::*function)(Parameters...),
+            std::type_identity_t<Parameters>... arguments) const;
+    template <class Answer>
+    Rc nextAnswer(const char* name, Answer& answer) const;  // moreFollows with one, 0 at the end
+    template <class Answer>
+    Rc forEachAnswer(const char* name, std::uint8_t type, const void* query,
+                     const std::function<void(const Answer&)>& take) const;
     Rc forEachClass(std::u16string_view mgmtClass, const std::function<void(const ApiClassAnswer&)>& take);
     Rc bindName(const ApiObjectName& name, ApiBinding& binding);
     Rc endObject(Sent* sent);
