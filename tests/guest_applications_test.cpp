@@ -50,7 +50,7 @@ TEST_F(GuestApplicationsTest, standStillForTheSnapshotAndLeaveNothing) {
         std::filesystem::create_directories(guest.at(temp));
         const std::size_t before = guest.steps().size();
         ACM acm(machine, folder, tools);
-        ASSERT_EQ(acm.Init(nullptr, {"disk-2"}), Rc()) << engine.shown();
+        ASSERT_EQ(acm.Init({"disk-2"}), Rc()) << engine.shown();
         EXPECT_EQ(acm.detected(), guestApp::sql2008 | guestApp::sql2014);
         EXPECT_EQ(acm.Freeze(), Rc());
         EXPECT_EQ(acm.Thaw(), Rc());
@@ -77,7 +77,7 @@ TEST_F(GuestApplicationsTest, areNotWaitedForLongerThanTheOptionsSay) {
               Rc());
     guest.afterFreeze = "working on it";
     ACM acm(machine, folder, tools);
-    ASSERT_EQ(acm.Init(nullptr, {}), Rc());
+    ASSERT_EQ(acm.Init({}), Rc());
     EXPECT_EQ(acm.Freeze(), rc::freezeFailed);
     EXPECT_EQ(acm.Thaw(), Rc());
 }
@@ -95,14 +95,14 @@ TEST_F(GuestApplicationsTest, goOnWhateverFails) {
         guest.afterThaw = c.thawed;
         guest.variables["KRV_VM_SNAP_STATE"] = "Freeze succeeded";  // of yesterday
         ACM acm(machine, folder, tools);
-        ASSERT_EQ(acm.Init(nullptr, {}), Rc());
+        ASSERT_EQ(acm.Init({}), Rc());
         EXPECT_EQ(acm.Freeze(), c.freeze) << c.frozen;
         EXPECT_EQ(acm.Thaw(), c.thaw) << c.thawed;
     }
     const std::size_t thawed = guest.count("thaw");
     {
         ACM forgotten(machine, folder, tools);
-        ASSERT_EQ(forgotten.Init(nullptr, {}), Rc());
+        ASSERT_EQ(forgotten.Init({}), Rc());
         (void)forgotten.Freeze();
     }
     EXPECT_EQ(guest.count("thaw"), thawed + 1);
@@ -111,7 +111,7 @@ TEST_F(GuestApplicationsTest, goOnWhateverFails) {
 
 TEST_F(GuestApplicationsTest, keepTheirLogsAfterABackupThatFailed) {
     ACM acm(machine, folder, tools);
-    ASSERT_EQ(acm.Init(nullptr, {}), Rc());
+    ASSERT_EQ(acm.Init({}), Rc());
     EXPECT_EQ(acm.Complete(false, false, nullptr, nullptr), Rc());
     EXPECT_EQ(acm.Complete(true, true, nullptr, nullptr), Rc());
     EXPECT_EQ(guest.count("KrvMSSqlLogTruncation.bat"), 0u);
@@ -122,8 +122,8 @@ TEST_F(GuestApplicationsTest, keepTheirLogsAfterABackupThatFailed) {
 TEST_F(GuestApplicationsTest, areLeftToWhoIsThereFirst) {
     engine.machine().write("guest/Temp/KRV/BackupHeartBeat.txt", "theirs");
     engine.machine().write("guest/Temp/KRVSCAN/BackupHeartBeat.txt", "theirs");
-    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestTaken);
-    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::guestNotMarked);
+    EXPECT_EQ(ACM(machine, folder, tools).Init({}), rc::guestTaken);
+    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr), rc::guestNotMarked);
     for (const char* const place : {"KRV", "KRVSCAN"})
         EXPECT_EQ(engine.machine().read(std::string("guest/Temp/") + place + "/BackupHeartBeat.txt"),
                   "theirs");
@@ -132,7 +132,7 @@ TEST_F(GuestApplicationsTest, areLeftToWhoIsThereFirst) {
 
 TEST_F(GuestApplicationsTest, areFoundByAScan) {
     ACM acm(machine, folder, tools);
-    ASSERT_EQ(acm.InitVMScan(nullptr, nullptr), Rc()) << engine.shown();
+    ASSERT_EQ(acm.InitVMScan(nullptr), Rc()) << engine.shown();
     EXPECT_EQ(acm.GetAppsDetected(),
               u"MS SQL:2008:Microsoft SQL Server 2008, MS SQL:2014:Microsoft SQL Server 2014");
     EXPECT_EQ(acm.GetGuestGuid(), u"1234");
@@ -140,7 +140,7 @@ TEST_F(GuestApplicationsTest, areFoundByAScan) {
     EXPECT_TRUE(std::filesystem::is_empty(guest.at("C:\\Temp")));
     machine.vmPowerState = host::powerState::off;
     const std::size_t steps = guest.steps().size();
-    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::machineNotRunning);
+    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr), rc::machineNotRunning);
     EXPECT_EQ(guest.steps().size(), steps);
 }
 
@@ -193,7 +193,7 @@ TEST_F(GuestApplicationsTest, areFoundByTheProgramsThemselves) {
     const AcmTools installed{marks, windows.maker()};
     const auto scanned = [&] {
         ACM acm(machine, folder, installed);
-        EXPECT_EQ(acm.InitVMScan(nullptr, nullptr), Rc()) << engine.shown();
+        EXPECT_EQ(acm.InitVMScan(nullptr), Rc()) << engine.shown();
         const std::u16string found = acm.GetAppsDetected() + u'|' + acm.GetGuestGuid();
         EXPECT_EQ(acm.CleanUpVMScan(false), Rc());
         EXPECT_TRUE(std::filesystem::is_empty(windows.at("C:\\Temp")));
@@ -222,7 +222,7 @@ TEST_F(GuestApplicationsTest, areFoundByTheProgramsThemselves) {
     const std::filesystem::path mark = windows.at("C:\\Temp\\KRVSCAN\\BackupHeartBeat.txt");
     std::filesystem::create_directories(mark.parent_path());
     std::ofstream(mark) << "theirs";
-    EXPECT_EQ(ACM(machine, folder, installed).InitVMScan(nullptr, nullptr), rc::guestNotMarked);
+    EXPECT_EQ(ACM(machine, folder, installed).InitVMScan(nullptr), rc::guestNotMarked);
     EXPECT_TRUE(std::filesystem::exists(mark));
     std::filesystem::last_write_time(mark, std::filesystem::last_write_time(mark) - std::chrono::minutes(11));
     scanned();
@@ -230,14 +230,14 @@ TEST_F(GuestApplicationsTest, areFoundByTheProgramsThemselves) {
 
 TEST_F(GuestApplicationsTest, areNotAskedForWhereNothingCanBeDone) {
     machine.guestFullName.put(u"Debian GNU/Linux 12");
-    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    EXPECT_EQ(ACM(machine, folder, tools).Init({}), rc::guestUnprotected);
     machine.guestFullName.put(u"Microsoft Windows 10 (64-bit)");
-    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    EXPECT_EQ(ACM(machine, folder, tools).Init({}), rc::guestUnprotected);
     describeWindows(machine, u"web");
     guest.report = "OSmajor=6\nOSminor=1\nAD=1\n";
-    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    EXPECT_EQ(ACM(machine, folder, tools).Init({}), rc::guestUnprotected);
     tools.installation = u"C:\\elsewhere";
-    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    EXPECT_EQ(ACM(machine, folder, tools).Init({}), rc::guestUnprotected);
 }
 
 TEST_F(GuestApplicationsTest, ofTenMachinesAtOnceAreKeptApart) {
@@ -251,7 +251,7 @@ TEST_F(GuestApplicationsTest, ofTenMachinesAtOnceAreKeptApart) {
             describeWindows(one, toUtf16(name));
             const MachineFolder place(u"C:\\machines", toUtf16(name), u"1");
             ACM acm(one, place, ownTools);
-            EXPECT_EQ(acm.Init(nullptr, {name}), Rc());
+            EXPECT_EQ(acm.Init({name}), Rc());
             std::ifstream settings(own.at("C:\\Temp\\KRV\\vmkrvvss.ini"));
             const std::string text(std::istreambuf_iterator<char>(settings), {});
             EXPECT_EQ(text, "trace:no\nexclude.vmdisk:" + name + " \n");
@@ -330,10 +330,10 @@ protected:
         machine.vmMoRefP = referenceTo("VirtualMachine");
     }
 
-    Rc begin(const viEntry& one, const MachineFolder& place, SessionObject* with,
-             const std::vector<std::string>& disks, std::unique_ptr<GuestApplications>& found) override {
+    Rc begin(const viEntry& one, const MachineFolder& place, const std::vector<std::string>& disks,
+             std::unique_ptr<GuestApplications>& found) override {
         auto acm = std::make_unique<ACM>(one, place, tools);
-        const Rc rc = acm->Init(with, disks);
+        const Rc rc = acm->Init(disks);
         if (rc.ok()) found = std::move(acm);
         return rc;
     }
@@ -393,7 +393,7 @@ TEST_F(WholeBackup, letsThemGoBeforeTheDisksAreCopied) {
 
 TEST_F(WholeBackup, knowsAHostThatIsTooOldForAScan) {
     about.apiVersion = "4.1";
-    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::hostTooOld);
+    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr), rc::hostTooOld);
 }
 
 TEST_F(WholeBackup, ofATemplateIsMadeOnceForEachStateOfIt) {

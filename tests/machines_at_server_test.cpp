@@ -442,7 +442,7 @@ TEST_F(MachinesAtServer, whatAGuestSaysOfItsDatabasesLivesAndGoesWithTheBackup) 
     send(*backup, 0, contentOf(1'000'000, 1));
     commit(*backup);
     ACM acm(machine, folder, tools);
-    ASSERT_EQ(acm.Init(nullptr, {}), Rc()) << engine.shown();
+    ASSERT_EQ(acm.Init({}), Rc()) << engine.shown();
     EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), Rc()) << engine.shown();
     EXPECT_TRUE(engine.shows("dismounted database old"));
     EXPECT_EQ(acm.isolated(), acm.detected());

@@ -22,11 +22,11 @@
 #include "vm/files_back/agent_way.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
-#include "vm/files_back/guest_login.h"
 #include "vm/files_back/linux_partner.h"
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/files_back/share_way.h"
+#include "vm/guest/guest_credentials.h"
 #include "vm/model/codes.h"
 #include "vm/mount/mount_list.h"
 #include "vm/restore/guest_login.h"
@@ -38,7 +38,7 @@ namespace {
 // could have taken the name.
 bool isKnownAs(Client& client, const std::string& machine, const std::string& typed) {
     StoredLogin login;
-    if (findGuestLogin(toUtf16(machine), login).failed()) return false;
+    if (GetGuestCredentials(toUtf16(machine), login).failed()) return false;
     const auto tries = [](const vmEntry& one, const GuestLogin& with) {
         Rc rc;
         std::string value;

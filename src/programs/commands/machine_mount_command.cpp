@@ -33,9 +33,9 @@
 #include "system/machine/sys_info.h"
 #include "vm/databases/codes.h"
 #include "vm/files_back/codes.h"
-#include "vm/files_back/guest_login.h"
 #include "vm/files_back/linux_partner.h"
 #include "vm/files_back/remote_mount.h"
+#include "vm/guest/guest_credentials.h"
 #include "vm/mount/codes.h"
 #include "vm/mount/file_level_restore.h"
 #include "vm/mount/mount_entries.h"
@@ -286,7 +286,7 @@ Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& sessi
 }  // namespace
 
 bool loginInMachine(Console& console, const std::string& machine, StoredLogin& login) {
-    if (findGuestLogin(toUtf16(machine), login).ok()) return true;
+    if (GetGuestCredentials(toUtf16(machine), login).ok()) return true;
     const std::optional<std::string> user = console.askName("Login in " + machine + ":");
     const std::optional<Secret> password =
         user && !user->empty() ? console.askSecret("Password of " + *user + ":") : std::nullopt;

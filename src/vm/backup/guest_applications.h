@@ -35,7 +35,7 @@ public:
 struct ApplicationProtection {
     virtual ~ApplicationProtection() = default;
     // `excludedDisks`: UUIDs. rc::guestUnprotected for a guest in which nothing is to be done.
-    virtual Rc begin(const viEntry& machine, const MachineFolder& folder, SessionObject* session,
+    virtual Rc begin(const viEntry& machine, const MachineFolder& folder,
                      const std::vector<std::string>& excludedDisks,
                      std::unique_ptr<GuestApplications>& guest) = 0;
 };

@@ -253,8 +253,7 @@ private:
         }
         if (testFlag(TEST_KRVVSSLEVEL1)) return {};
         keepsSqlLog_ = wanted->details().keepSqlLog;
-        const Rc rc =
-            protection->begin(machine_, folder_, request_.session.get(), excludedDisks(), applications_);
+        const Rc rc = protection->begin(machine_, folder_, excludedDisks(), applications_);
         if (rc == rc::guestUnprotected) noted_ = rc;
         if (rc == rc::guestUnprotected)
             return tell(VmMessageKind::information, 9397, rc::success, backup_.vmName);

@@ -2,16 +2,16 @@
 #pragma once
 
 #include "vm/backup/backup_chain.h"
-#include "vm/chains/synthetic_full.h"
 
 namespace zar {
 
 class LastBackups final : public LastBackupCheck {
 public:
     Rc VmVerifyStartAllDisks(vmBackupData_t& backup) override;
-    Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) override {
-        return zar::vmGenerateSyntheticFull(backup, isNew);
-    }
+    // Nothing of their data is read or sent again: the new backup gets those objects that still hold
+    // something of the disks. With a part missing nothing is changed, and the answer is rc::partsMissing;
+    // what a failure leaves open is removed with the rest of the caller's backup.
+    Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) override;
 };
 
 }  // namespace zar

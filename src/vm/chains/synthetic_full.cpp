@@ -1,4 +1,5 @@
-#include "vm/chains/synthetic_full.h"
+// Periodic backups of a machine become one full backup, from which the present way goes on.
+#include "vm/chains/last_backup_check.h"
 
 #include <set>
 #include <vector>
@@ -160,7 +161,7 @@ private:
 
 }  // namespace
 
-Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) {
+Rc LastBackups::vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) {
     isNew = false;
     BackupContents last;
     Rc rc = vmGetRestoreDetails(backup.api, backup.vmName, std::nullopt, last, backup.fsName);

@@ -136,15 +136,6 @@ rm -rf "$1")";
 #undef ZAR_ENTER
 #undef ZAR_STEP
 
-void appendWord(std::string& line, std::string_view word) {
-    line += " \"";
-    for (const char c : word) {
-        if (c == '"' || c == '\\') line += '\\';
-        line += c;
-    }
-    line += '"';
-}
-
 // Goes with the object.
 class PassingFile {
 public:
@@ -225,30 +216,13 @@ AgentWay::~AgentWay() {
     end();
 }
 
-Rc AgentWay::run(std::string_view script, std::initializer_list<std::string_view> words,
-                 std::int32_t& exitCode) {
-    std::string parameters = "-c";
-    appendWord(parameters, script);
-    appendWord(parameters, "sh");
-    for (const std::string_view word : words) appendWord(parameters, word);
-    std::int64_t process = 0;
-    const Rc rc = guest_.StartProgram("/bin/sh", parameters, "", true, process);
-    return rc.ok() ? guest_.GetProcessExitCode(process, exitCode) : rc;
-}
-
 Rc AgentWay::begin(std::span<const std::string> folders, std::size_t& found) {
     std::random_device random;
     const std::string name = formatNarrow(".zar-%08x%08x", random(), random());
-    std::string parameters = "-c";
-    appendWord(parameters, beginScript);
-    appendWord(parameters, "sh");
-    appendWord(parameters, name);
-    for (const std::string& folder : folders) appendWord(parameters, folder);
-    std::int64_t process = 0;
+    std::vector<std::string_view> words(folders.begin(), folders.end());
+    words.insert(words.begin(), name);
     std::int32_t exitCode = 0;
-    Rc rc = guest_.StartProgram("/bin/sh", parameters, "", true, process);
-    if (rc.ok()) rc = guest_.GetProcessExitCode(process, exitCode);
-    if (rc.failed()) return rc;
+    if (const Rc rc = guest_.runScript(beginScript, std::move(words), exitCode); rc.failed()) return rc;
     if (exitCode < firstFolder) return exitCode == mayNotWrite ? rc::accessDenied : rc::notFound;
     found = static_cast<std::size_t>(exitCode - firstFolder) / 2;
     if (found >= folders.size()) return rc::systemError;
@@ -286,7 +260,8 @@ Rc AgentWay::send() {
     if (const Rc rc = parcel->close(); rc.failed()) return rc;
     if (const Rc rc = carry(parcel->file.path); rc.failed()) return rc;
     std::int32_t exitCode = 0;
-    if (const Rc rc = run(unpackScript, {folder_, knowsMore_ ? "more" : ""}, exitCode); rc.failed())
+    if (const Rc rc = guest_.runScript(unpackScript, {folder_, knowsMore_ ? "more" : ""}, exitCode);
+        rc.failed())
         return rc;
     if (exitCode != 0) return rc::writeFailed;
     return goesOn(parcel->content) ? rc::success : rc::abortedByUser;
@@ -311,16 +286,17 @@ Rc AgentWay::sendLarge(archive_entry* entry, archive* source) {
         out.close();
         if (!out) return rc::diskFull;
         if (const Rc rc = carry(file.path); rc.failed()) return rc;
-        if (const Rc rc = run(appendScript, {folder_, name, std::to_string(start)}, exitCode); rc.failed())
+        if (const Rc rc = guest_.runScript(appendScript, {folder_, name, std::to_string(start)}, exitCode);
+            rc.failed())
             return rc;
         return exitCode == 0 ? rc::success : rc::writeFailed;
     };
     if (const Rc rc = eachPiece(source, parcelSize, append); rc.failed()) return rc;
-    const Rc rc = run(completeScript,
-                      {folder_, name, size, formatNarrow("%04o", unsigned{mode}),
-                       std::to_string(archive_entry_mtime(entry)),
-                       formatNarrow("%09d", static_cast<int>(archive_entry_mtime_nsec(entry)))},
-                      exitCode);
+    const Rc rc = guest_.runScript(completeScript,
+                                   {folder_, name, size, formatNarrow("%04o", unsigned{mode}),
+                                    std::to_string(archive_entry_mtime(entry)),
+                                    formatNarrow("%09d", static_cast<int>(archive_entry_mtime_nsec(entry)))},
+                                   exitCode);
     return rc.ok() && exitCode != 0 ? rc::writeFailed : rc;
 }
 
@@ -330,7 +306,7 @@ Rc AgentWay::settle(std::vector<UnsettledFile>& unsettled) {
         if (const Rc rc = parcel_->add(folders_.back().get(), nullptr); rc.failed()) return rc;
     if (const Rc rc = send(); rc.failed()) return rc;
     std::int32_t exitCode = 0;
-    if (const Rc rc = run(settleScript, {folder_}, exitCode); rc.failed()) return rc;
+    if (const Rc rc = guest_.runScript(settleScript, {folder_}, exitCode); rc.failed()) return rc;
     return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
 }
 
@@ -343,7 +319,7 @@ Rc AgentWay::runWith(std::span<const std::string> words, std::string_view script
     out.close();
     if (!out) return rc::diskFull;
     const Rc rc = carry(list.path);
-    return rc.ok() ? run(script, {folder_}, exitCode) : rc;
+    return rc.ok() ? guest_.runScript(script, {folder_}, exitCode) : rc;
 }
 
 Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
@@ -365,7 +341,8 @@ Rc AgentWay::findTaken(std::span<const std::string> names, std::vector<std::stri
 
 Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {
     std::int32_t exitCode = 0;
-    if (const Rc rc = run(fetchScript, {folder_}, exitCode); rc.failed() || exitCode == 0) return rc;
+    if (const Rc rc = guest_.runScript(fetchScript, {folder_}, exitCode); rc.failed() || exitCode == 0)
+        return rc;
     const PassingFile list;
     if (list.rc.failed()) return list.rc;
     if (const Rc rc = guest_.CopyFileFrom(parcelPlace(), list.path); rc.failed()) return rc;
@@ -381,7 +358,7 @@ Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {
 void AgentWay::end() {
     parcel_.reset();
     std::int32_t ignored = 0;
-    if (!folder_.empty()) (void)run(endScript, {folder_}, ignored);
+    if (!folder_.empty()) (void)guest_.runScript(endScript, {folder_}, ignored);
     folder_.clear();
 }
 

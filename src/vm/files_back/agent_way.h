@@ -25,7 +25,6 @@ public:
 private:
     class Parcel;
 
-    Rc run(std::string_view script, std::initializer_list<std::string_view> words, std::int32_t& exitCode);
     Rc send();
     Rc sendLarge(archive_entry* entry, archive* source);
     std::string parcelPlace() const;  // in the machine

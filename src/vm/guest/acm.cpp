@@ -127,7 +127,7 @@ bool ACM::hasPrograms() const {
 
 // --- Before a backup ---
 
-Rc ACM::Init(SessionObject*, const std::vector<std::string>& excludedDisks) {
+Rc ACM::Init(const std::vector<std::string>& excludedDisks) {
     constexpr int lastWithout = 2003;
     traceOn_ = zar::traceOn(TR_VMKRVVSS);
     const GuestFamily family = vmGetGuestOsFamily(machine_);
@@ -135,8 +135,7 @@ Rc ACM::Init(SessionObject*, const std::vector<std::string>& excludedDisks) {
         return rc::guestUnprotected;
     if (family == GuestFamily::linuxOnes || !hasPrograms()) return rc::guestUnprotected;
     StoredLogin login;
-    std::u16string entry;
-    if (GetGuestCredentials(machine_.vmName.view(), login, entry).failed()) return rc::guestLoginMissing;
+    if (GetGuestCredentials(machine_.vmName.view(), login).failed()) return rc::guestLoginMissing;
     guest_ = tools_.makeGuest(machine_.vmMoRefP, toUtf8(login.userId), login.password);
     marksGuest_ = tools_.makeGuest(machine_.vmMoRefP, toUtf8(login.userId), login.password);
     Rc rc = loginResult(CheckSupportedOS());
@@ -374,11 +373,11 @@ Rc ACM::GetTraceFile(const std::string& name) {
 
 // --- For the engine ---
 
-Rc AcmProtection::begin(const viEntry& machine, const MachineFolder& folder, SessionObject* session,
+Rc AcmProtection::begin(const viEntry& machine, const MachineFolder& folder,
                         const std::vector<std::string>& excludedDisks,
                         std::unique_ptr<GuestApplications>& guest) {
     auto acm = std::make_unique<ACM>(machine, folder, tools_);
-    const Rc rc = acm->Init(session, excludedDisks);
+    const Rc rc = acm->Init(excludedDisks);
     if (rc.ok()) guest = std::move(acm);
     return rc;
 }

@@ -3,7 +3,7 @@
 // everything away again.
 //
 //     ACM acm(machine, folder, tools);
-//     rc = acm.Init(session, {});                         // 6503: this guest needs no such help
+//     rc = acm.Init({});                                  // 6503: this guest needs no such help
 //     rc = acm.Freeze(); ... the snapshot ... rc = acm.Thaw();
 //     rc = acm.Complete(true, false, session, &backup);
 //     rc = acm.CleanUp(false);
@@ -53,13 +53,13 @@ public:
     ACM(const ACM&) = delete;
     ACM& operator=(const ACM&) = delete;
 
-    Rc Init(SessionObject* session, const std::vector<std::string>& excludedDisks);
+    Rc Init(const std::vector<std::string>& excludedDisks);
     Rc Freeze() override;
     Rc Thaw() override;
     Rc Complete(bool isGood, bool keepSqlLog, SessionObject* session, vmBackupData_t* backup) override;
     Rc CleanUp(bool beforeBackup) override;
 
-    Rc InitVMScan(SessionObject* session, const CredentialObject* credentials);
+    Rc InitVMScan(const CredentialObject* credentials);
     Rc CleanUpVMScan(bool beforeScan);
 
     std::uint64_t detected() const override { return report_.applications; }
@@ -137,7 +137,7 @@ private:
 // For the engine: backups of machines find it.
 class AcmProtection final : public ApplicationProtection {
 public:
-    Rc begin(const viEntry& machine, const MachineFolder& folder, SessionObject* session,
+    Rc begin(const viEntry& machine, const MachineFolder& folder,
              const std::vector<std::string>& excludedDisks,
              std::unique_ptr<GuestApplications>& guest) override;
 

@@ -30,7 +30,7 @@ bool endsScan(Rc rc) {
 
 }  // namespace
 
-Rc ACM::InitVMScan(SessionObject*, const CredentialObject* credentials) {
+Rc ACM::InitVMScan(const CredentialObject* credentials) {
     traceOn_ = zar::traceOn(TR_VMSCAN);
     isScan_ = true;
     Secret password;
@@ -76,7 +76,7 @@ Rc ACM::findScanLogin(const CredentialObject* credentials, std::string& user, Se
     StoredLogin login;
     std::u16string entry;
     // Who scans for nobody else has the logins that are stored here.
-    if ((!credentials || testFlag(TEST_VMSCAN_ALLVM)) && GetGuestCredentials(vm, login, entry).ok() &&
+    if ((!credentials || testFlag(TEST_VMSCAN_ALLVM)) && GetGuestCredentials(vm, login, &entry).ok() &&
         (!credentials || entry != everyGuest)) {
         user = toUtf8(login.userId);
         password = login.password;

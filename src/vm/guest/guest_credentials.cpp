@@ -5,14 +5,15 @@
 
 namespace zar {
 
-Rc GetGuestCredentials(std::u16string_view vmName, StoredLogin& login, std::u16string& entry) {
-    entry = vmName;
-    StrUpr(entry);
-    for (;; entry = everyGuest) {
-        const Rc rc = pswdFGetOtherPswd(StoredKind::vmGuest, entry, login);
+Rc GetGuestCredentials(std::u16string_view vmName, StoredLogin& login, std::u16string* entry) {
+    std::u16string own(vmName);
+    StrUpr(own);
+    for (const std::u16string_view one : {std::u16string_view(own), everyGuest}) {
+        const Rc rc = pswdFGetOtherPswd(StoredKind::vmGuest, one, login);
+        if (entry) *entry = one;
         if (rc.ok() && !login.userId.empty() && !login.password.empty()) return {};
-        if (entry == everyGuest) return Rc(-1);
     }
+    return Rc(-1);
 }
 
 }  // namespace zar

@@ -11,6 +11,6 @@ namespace zar {
 inline constexpr std::u16string_view everyGuest = u"ALLVM";
 
 // That of the machine, else the one for all; `entry` gets whose it is. -1 when there is none.
-Rc GetGuestCredentials(std::u16string_view vmName, StoredLogin& login, std::u16string& entry);
+Rc GetGuestCredentials(std::u16string_view vmName, StoredLogin& login, std::u16string* entry = nullptr);
 
 }  // namespace zar

@@ -1,7 +1,6 @@
 #include "vm/guest/guest_operations.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <random>
 
 #include "base/codes.h"
@@ -39,21 +38,24 @@ std::string joined(const std::string& folder, const std::string& name) {
     return folder.ends_with(delimiter) ? folder + name : folder + delimiter + name;
 }
 
-// As StartProgram takes them.
-std::string guestParameters(std::initializer_list<std::string_view> words) {
-    std::string parameters;
+}  // namespace
+
+Rc GuestOperations::runScript(std::string_view script, std::vector<std::string_view> words,
+                              std::int32_t& exitCode) {
+    words.insert(words.begin(), {script, "sh"});
+    std::string parameters = "-c";
     for (const std::string_view word : words) {
-        parameters += parameters.empty() ? "\"" : " \"";
+        parameters += " \"";
         for (const char c : word) {
             if (c == '"' || c == '\\') parameters += '\\';
             parameters += c;
         }
         parameters += '"';
     }
-    return parameters;
+    std::int64_t process = 0;
+    const Rc rc = StartProgram("/bin/sh", parameters, {}, true, process);
+    return rc.ok() ? GetProcessExitCode(process, exitCode) : rc;
 }
-
-}  // namespace
 
 WsGuestOperations::WsGuestOperations(const std::shared_ptr<OptionSet>& options, std::u16string_view vmName,
                                      std::string user, const Secret& password, Rc& rc)
@@ -117,16 +119,11 @@ Rc WsGuestOperations::copyPacked(const std::string& guestDirectory, std::u16stri
     constexpr int missing = 4, refused = 5;
     std::random_device random;
     const std::string packed = formatNarrow("/tmp/.zar-%08x%08x", random(), random());
-    std::int64_t process = 0;
     std::int32_t exitCode = 0;
-    const auto run = [&](std::string_view script) {
-        const Rc rc = StartProgram("/bin/sh", guestParameters({"-c", script, "sh", guestDirectory, packed}),
-                                   {}, true, process);
-        return rc.ok() ? GetProcessExitCode(process, exitCode) : rc;
-    };
-    Rc rc = run(
+    Rc rc = runScript(
         "[ -d \"$1\" ] || exit 4; [ -r \"$1\" ] && [ -x \"$1\" ] || exit 5; type tar || exit 6; umask 077; "
-        "tar -C \"$1\" -cf \"$2\" .");
+        "tar -C \"$1\" -cf \"$2\" .",
+        {guestDirectory, packed}, exitCode);
     if (rc.ok() && exitCode != 0)
         rc = exitCode == missing   ? rc::notFound
              : exitCode == refused ? rc::accessDenied
@@ -140,7 +137,7 @@ Rc WsGuestOperations::copyPacked(const std::string& guestDirectory, std::u16stri
         if (rc.ok()) rc = UnZipFile(here, localDirectory);
         (void)psFileRemove(here);
     }
-    (void)run("rm -f \"$2\"");
+    (void)runScript("rm -f \"$1\"", {packed}, exitCode);
     return rc;
 }
 

@@ -44,6 +44,8 @@ public:
     virtual Rc CheckSession() = 0;
     // rc::guestProcessRuns while it runs.
     virtual Rc GetProcessExitCode(std::int64_t process, std::int32_t& exitCode) = 0;
+    // A text for the guest's shell, which finds the words as $1 and so on.
+    Rc runScript(std::string_view script, std::vector<std::string_view> words, std::int32_t& exitCode);
     virtual Rc DirectoryExists(const std::string& path, bool& exists) = 0;
     // Its files; -1 when it has none. And its folders.
     virtual Rc ListDirectory(const std::string& path, std::vector<std::string>& names) = 0;

@@ -59,7 +59,7 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
     Rc rc;
     {
         ACM acm(machine, folder, tools);
-        rc = acm.InitVMScan(session.get(), scan.credentials.get());
+        rc = acm.InitVMScan(scan.credentials.get());
         const std::u16string message = vmScanRcMsg(rc), guid = rc.ok() ? acm.GetGuestGuid() : u"",
                              applications = rc.ok() ? acm.GetAppsDetected() : u"";
         if (scan.outcome) *scan.outcome = {applications, message, rc};
