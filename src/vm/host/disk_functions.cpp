@@ -7,24 +7,13 @@
 #include "vm/host/disks/enciphered_disk.h"
 #include "vm/host/disks/new_disk.h"
 #include "vm/host/exports.h"
-#include "vm/host/machines/moments.h"
+#include "vm/host/machines/moment.h"
 #include "vm/model/codes.h"
 
 namespace zar {
 
 struct DiskLibrary {
     Host* host;
-};
-
-struct OpenDisk {
-    OpenDisk() = default;
-    OpenDisk(const OpenDisk&) = delete;
-    OpenDisk& operator=(const OpenDisk&) = delete;
-    virtual ~OpenDisk() = default;
-    virtual std::uint64_t size() const = 0;
-    virtual Rc read(std::uint64_t at, std::span<std::byte> bytes) = 0;
-    virtual Rc write(std::uint64_t at, std::span<const std::byte> bytes) = 0;
-    virtual Rc close() { return {}; }
 };
 
 namespace {
@@ -50,25 +39,9 @@ private:
     std::shared_ptr<NbdDisk> disk_;
 };
 
-template <class Disk>
-class FutureDisk : public OpenDisk {
-public:
-    template <class... Place>
-    Rc open(const Place&... place) {
-        return disk_.open(place...);
-    }
-    std::uint64_t size() const override { return disk_.size(); }
-    Rc read(std::uint64_t at, std::span<std::byte> bytes) override { return disk_.read(at, bytes); }
-    Rc write(std::uint64_t at, std::span<const std::byte> bytes) override { return disk_.write(at, bytes); }
-    Rc close() override { return disk_.close(); }
-
-private:
-    Disk disk_;
-};
-
 template <class Disk, class... Place>
 Rc openNew(OpenDisk*& disk, const Place&... place) {
-    auto made = std::make_unique<FutureDisk<Disk>>();
+    auto made = std::make_unique<Disk>();
     const Rc rc = made->open(place...);
     if (rc.ok()) disk = made.release();
     return rc;
@@ -131,10 +104,10 @@ Rc vddksdkOpen(DiskConnection* connection, const std::string& path, std::uint32_
     disk = nullptr;
     auto& machine = *static_cast<MachineConnection*>(connection);
     const Domain domain = theHost->domainOf(machine.machine);
-    const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), 0) : nullptr);
-    if (!text) return failure();
+    const XmlTree tree = descriptionOf(domain.get());
+    if (!tree.root()) return failure();
     const Datastores datastores(theHost->connection.get());
-    for (const MachineDisk& candidate : disksOf(XmlTree(text.get()).root(), theHost->connection.get())) {
+    for (const MachineDisk& candidate : disksOf(tree.root(), theHost->connection.get())) {
         if (datastores.pathOf(candidate.file).text() != path) continue;
         if (machine.moment) {
             std::shared_ptr<NbdDisk> past = machine.moment->disk(candidate.target);

@@ -9,7 +9,7 @@
 #include "platform/text/text.h"
 #include "vm/host/disks/made_disks.h"
 #include "vm/host/exports.h"
-#include "vm/host/machines/moments.h"
+#include "vm/host/machines/moment.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -73,9 +73,9 @@ Rc disksOfReference(VimBinding* binding, Reference reference, std::vector<Machin
                     Domain& domain) {
     Host& host = Host::of(binding);
     domain = host.domainOf(reference);
-    const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), 0) : nullptr);
-    if (!text) return failure();
-    disks = disksOf(XmlTree(text.get()).root(), host.connection.get());
+    const XmlTree tree = descriptionOf(domain.get());
+    if (!tree.root()) return failure();
+    disks = disksOf(tree.root(), host.connection.get());
     return {};
 }
 
@@ -137,15 +137,11 @@ Rc visdkGetVmSnapshotCreateTime(VimBinding*, const std::string& name, Reference 
 }
 Rc visdkTraverseVmSnapshot(VimBinding* binding, Reference vm, std::vector<std::string>& names) {
     const Domain domain = Host::of(binding).domainOf(vm);
-    virDomainSnapshotPtr* snapshots = nullptr;
-    const int count = domain ? virDomainListAllSnapshots(domain.get(), &snapshots, 0) : -1;
-    if (count < 0) return failure();
-    for (int i = 0; i < count; ++i) {
-        names.push_back(virDomainSnapshotGetName(snapshots[i]));
-        virDomainSnapshotFree(snapshots[i]);
-    }
-    std::free(snapshots);
-    return {};
+    bool isRefused = true;
+    if (domain)
+        for (const Snapshot& one : listed<Snapshot, virDomainListAllSnapshots>(domain.get(), 0, &isRefused))
+            names.push_back(virDomainSnapshotGetName(one.get()));
+    return isRefused ? failure() : Rc();
 }
 bool visdkVmHasSnapshots(VimBinding* binding, Reference vm) {
     const Domain domain = Host::of(binding).domainOf(vm);

@@ -8,7 +8,7 @@
 
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
-#include "vm/host/machines/moments.h"
+#include "vm/host/machines/moment.h"
 #include "vm/host/machines/relocation.h"
 #include "vm/host/services.h"
 

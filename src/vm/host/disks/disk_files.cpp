@@ -16,9 +16,9 @@
 
 namespace zar {
 
-int openToChange(const std::string& file, int flags) {
+Descriptor openToChange(const std::string& file, int flags) {
     const LinuxPath place(file, flags & O_CREAT ? Folder::Links::refuse : Folder::Links::trusted);
-    return place.open(flags | O_RDWR, S_IRUSR | S_IWUSR);
+    return Descriptor(place.open(flags | O_RDWR, S_IRUSR | S_IWUSR));
 }
 
 bool removeFile(const std::string& file) {
@@ -37,7 +37,7 @@ Rc copyFile(const std::string& from, const std::string& to) {
     int failed = source.open() && source.size(size) ? 0 : errno;
     if (!failed) {
         (void)removeFile(to);
-        const Descriptor target(openToChange(to, O_CREAT | O_EXCL));
+        const Descriptor target = openToChange(to, O_CREAT | O_EXCL);
         failed = target.open() ? copyData(source.number(), target.number(), size) : errno;
     }
     return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();

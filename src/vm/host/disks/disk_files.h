@@ -11,8 +11,9 @@
 
 namespace zar {
 
-// To be written; with O_CREAT a new one that only its owner reads. -1 with errno set.
-int openToChange(const std::string& file, int flags = 0);
+// To be written; with O_CREAT a new one that only its owner reads. Not open, with errno set, when it can't
+// be.
+Descriptor openToChange(const std::string& file, int flags = 0);
 bool removeFile(const std::string& file);
 Rc copyFile(const std::string& from, const std::string& to);  // in the place of what is there
 // To be read. Not open for what is neither a file nor a disk: people may have put a pipe there, for root to

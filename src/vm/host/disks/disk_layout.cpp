@@ -1,7 +1,5 @@
 #include "vm/host/disks/disk_layout.h"
 
-#include <unistd.h>
-
 #include <cerrno>
 #include <concepts>
 #include <vector>
@@ -40,11 +38,6 @@ struct Layout {
 class LayoutFile {
 public:
     explicit LayoutFile(const std::string& name) : file_(openToChange(name, O_TRUNC)) {}
-    ~LayoutFile() {
-        if (file_ >= 0) close(file_);
-    }
-    LayoutFile(const LayoutFile&) = delete;
-    LayoutFile& operator=(const LayoutFile&) = delete;
 
     // Numbers begin with their highest byte.
     template <std::unsigned_integral Number>
@@ -58,21 +51,16 @@ public:
         room_.resize(parts(room_.size(), clusterSize) * clusterSize);
         write();
     }
-    bool end(std::uint64_t size) {
-        return isWell_ && file_ >= 0 && ftruncate(file_, static_cast<off_t>(size)) == 0;
-    }
+    bool end(std::uint64_t size) { return isWell_ && file_.resize(size); }
 
 private:
     void write() {
-        for (std::size_t done = 0; isWell_ && done < room_.size();) {
-            const ssize_t count = ::write(file_, room_.data() + done, room_.size() - done);
-            isWell_ = count > 0;
-            done += isWell_ ? static_cast<std::size_t>(count) : 0;
-        }
+        DWORD count = 0;
+        isWell_ = isWell_ && file_.write(room_, count);
         room_.clear();
     }
 
-    int file_;
+    Descriptor file_;
     bool isWell_ = true;
     std::vector<unsigned char> room_;
 };

@@ -60,11 +60,6 @@ Descriptor lookAt(const std::string& file, const LinuxPath& place) {
     return link ? readBy(*link, file) : Descriptor();
 }
 
-// A name for what is open, whatever has its old one meanwhile.
-std::string nameOf(const Descriptor& open) {
-    return open.path();
-}
-
 // A qcow2 file may keep its data in another one, which its head names.
 bool keepsDataElsewhere(const std::string& image) {
     constexpr std::size_t features = 79;  // the last byte of those that a reader must know
@@ -177,7 +172,7 @@ bool DiskRights::areAsTold(const MachineDisk& disk, std::vector<Image>& images) 
         Image& image = images[i + 1];
         struct stat open {
         }, named{};
-        if (stat((image.open.open() ? nameOf(image.open) : image.name).c_str(), &open) < 0 ||
+        if (stat((image.open.open() ? image.open.path() : image.name).c_str(), &open) < 0 ||
             stat((*disk.below)[i].c_str(), &named) < 0 || identityOf(open) != identityOf(named))
             return false;
         const std::string format = i < disk.formatsBelow.size() ? disk.formatsBelow[i] : "";
@@ -213,7 +208,7 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
         if (!S_ISREG(about.st_mode) && !isDevice)
             return ofOthers_.contains(disk.target) ? cantOpen(file) : Rc();
 
-        const std::string itself = nameOf(found);
+        const std::string itself = found.path();
         const int access = i == 0 && !disk.isReadOnly ? O_RDWR : O_RDONLY;
         Image& image =
             images.emplace_back(isDevice ? fs::read_symlink(itself, error).string() : file, format);

@@ -25,11 +25,6 @@ namespace {
 
 constexpr std::size_t most = 1 << 20;  // of one request
 
-Rc refused(Rc rc) {
-    const char* const text = nbd_get_error();
-    return failure(rc, text ? text : "");
-}
-
 // qemu-img measures how fast this computer is, and gives up now and then when others are at work.
 Rc makeVolumeAtLast(virStoragePool* pool, const std::string& file, const std::string& format,
                     std::uint64_t size, const XmlNode& encryption) {
@@ -97,9 +92,8 @@ EncipheredDisk::~EncipheredDisk() {
 
 Rc EncipheredDisk::open(virDomain* machine, const MachineDisk& disk) {
     virConnect* const connection = virDomainGetConnect(machine);
-    const LibvirtText text(virDomainGetXMLDesc(machine, VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
-    if (!text) return failure();
-    const XmlTree tree(text.get());
+    const XmlTree tree = descriptionOf(machine, withSecrets);
+    if (!tree.root()) return failure();
     for (XmlNode node : tree.root()["devices"].all("disk")) {
         node["readonly"].remove();
         if (node["target"].get("dev") != disk.target) node.remove();
@@ -121,7 +115,7 @@ Rc EncipheredDisk::open(virDomain* machine, const MachineDisk& disk) {
     line_.reset(nbd_create());
     if (!line_ || nbd_set_export_name(line_.get(), "new-disk") < 0 ||
         nbd_connect_unix(line_.get(), socket.c_str()) < 0)
-        return refused(rc::writeFailed);
+        return refusedByNbd(rc::writeFailed);
     size_ = static_cast<std::uint64_t>(std::max<std::int64_t>(nbd_get_size(line_.get()), 0));
     return {};
 }
@@ -160,7 +154,7 @@ Rc EncipheredDisk::write(std::uint64_t at, std::span<const std::byte> bytes) {
     const std::lock_guard lock(mutex_);
     for (; !bytes.empty(); at += most, bytes = bytes.subspan(std::min(most, bytes.size())))
         if (nbd_pwrite(line_.get(), bytes.data(), std::min(most, bytes.size()), at, 0) < 0)
-            return refused(nbd_get_errno() == ENOSPC ? rc::diskFull : rc::writeFailed);
+            return refusedByNbd(nbd_get_errno() == ENOSPC ? rc::diskFull : rc::writeFailed);
     return {};
 }
 
@@ -168,13 +162,13 @@ Rc EncipheredDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
     const std::lock_guard lock(mutex_);
     for (; !bytes.empty(); at += most, bytes = bytes.subspan(std::min(most, bytes.size())))
         if (nbd_pread(line_.get(), bytes.data(), std::min(most, bytes.size()), at, 0) < 0)
-            return refused(rc::readFailed);
+            return refusedByNbd(rc::readFailed);
     return {};
 }
 
 Rc EncipheredDisk::close() {
     if (!line_) return {};
-    const Rc rc = nbd_flush(line_.get(), 0) < 0 ? refused(rc::writeFailed) : Rc();
+    const Rc rc = nbd_flush(line_.get(), 0) < 0 ? refusedByNbd(rc::writeFailed) : Rc();
     line_.reset();
     return letGo(machine_.get()) || rc.failed()
                ? rc

@@ -11,6 +11,7 @@
 
 #include "vm/host/disks/datastores.h"
 #include "vm/host/disks/nbd_disk.h"
+#include "vm/host/disks/open_disk.h"
 #include "vm/host/machines/machine_disks.h"
 
 namespace zar {
@@ -19,19 +20,15 @@ namespace zar {
 Rc makeEnciphered(virConnect* connection, const Datastore& datastore, const std::string& file,
                   const std::string& format, std::uint64_t size, const XmlNode& encryption);
 
-class EncipheredDisk {
+class EncipheredDisk final : public OpenDisk {
 public:
-    EncipheredDisk() = default;
-    ~EncipheredDisk();
-    EncipheredDisk(const EncipheredDisk&) = delete;
-    EncipheredDisk& operator=(const EncipheredDisk&) = delete;
+    ~EncipheredDisk() override;
 
     Rc open(virDomain* machine, const MachineDisk& disk);  // it is off, and nobody starts it meanwhile
-    std::uint64_t size() const { return size_; }
-    // Any thread, anywhere.
-    Rc write(std::uint64_t at, std::span<const std::byte> bytes);
-    Rc read(std::uint64_t at, std::span<std::byte> bytes);
-    Rc close();  // brought to the disk
+    std::uint64_t size() const override { return size_; }
+    Rc write(std::uint64_t at, std::span<const std::byte> bytes) override;
+    Rc read(std::uint64_t at, std::span<std::byte> bytes) override;
+    Rc close() override;
 
 private:
     Rc show(const MachineDisk& disk, const std::string& socket) const;

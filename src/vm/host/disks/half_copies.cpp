@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <optional>
@@ -12,16 +11,11 @@
 #include "vm/host/machines/state_files.h"
 
 namespace zar {
-HalfCopies::HalfCopies(virDomain* machine) : machine_(machine) {
-    char uuid[VIR_UUID_STRING_BUFLEN] = {};
-    if (virDomainGetUUIDString(machine, uuid) == 0) note_ = stateFile(uuid, "copies");
+HalfCopies::HalfCopies(virDomain* machine) : machine_(machine), note_(stateFile(uuidOf(machine), "copies")) {
     if (note_.empty()) return;
-    turn_ = open((note_ + ".turn").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    while (turn_ >= 0 && flock(turn_, LOCK_EX) < 0 && errno == EINTR) {
+    turn_ = Descriptor(open((note_ + ".turn").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    while (turn_.open() && flock(turn_.number(), LOCK_EX) < 0 && errno == EINTR) {
     }
-}
-HalfCopies::~HalfCopies() {
-    if (turn_ >= 0) close(turn_);
 }
 
 Rc HalfCopies::add(const std::string& file) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/files/descriptor.h"
 #include "vm/host/libvirt/libvirt.h"
 
 namespace zar {
@@ -12,9 +13,6 @@ namespace zar {
 class HalfCopies {
 public:
     explicit HalfCopies(virDomain* machine);  // other programs wait until it ends
-    ~HalfCopies();
-    HalfCopies(const HalfCopies&) = delete;
-    HalfCopies& operator=(const HalfCopies&) = delete;
 
     Rc add(const std::string& file);
     void removeUnused();  // those that the machine has, or still writes to, stay
@@ -22,7 +20,7 @@ public:
 private:
     virDomain* const machine_;
     std::string note_;
-    int turn_ = -1;
+    Descriptor turn_;
 };
 
 }  // namespace zar

@@ -16,11 +16,6 @@ namespace {
 constexpr std::size_t piece = 80 << 10, mostUnderWay = 2;
 constexpr std::uint64_t longest = 64u << 20;  // that is asked about at once: 8 bytes for each 4 KiB at most
 
-Rc refused() {
-    const char* const text = nbd_get_error();
-    return failure(rc::readFailed, text ? text : "");
-}
-
 struct Question {
     Areas areas;
     bool (*isWanted)(std::uint32_t flags);
@@ -52,6 +47,11 @@ int takeAnswer(void* context, const char*, std::uint64_t, std::uint32_t* entries
 void closeLine(nbd_handle* line) {
     nbd_shutdown(line, 0);
     nbd_close(line);
+}
+
+Rc refusedByNbd(Rc rc) {
+    const char* const text = nbd_get_error();
+    return failure(rc, text ? text : "");
 }
 
 NbdDisk::NbdDisk(std::string socket, std::string name, std::string bitmap)
@@ -99,7 +99,7 @@ NbdDisk::Line NbdDisk::connect(const std::string& context) const {
 Rc NbdDisk::open() {
     Line line = connect("");
     const std::int64_t size = line ? nbd_get_size(line.get()) : -1;
-    if (size < 0) return refused();
+    if (size < 0) return refusedByNbd(rc::readFailed);
     size_ = static_cast<std::uint64_t>(size);
     free_.push_back(std::move(line));
     return {};
@@ -116,15 +116,15 @@ Rc NbdDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
             free_.pop_back();
         }
     }
-    if (!line && !(line = connect(""))) return refused();
+    if (!line && !(line = connect(""))) return refusedByNbd(rc::readFailed);
 
     std::deque<std::uint64_t> underWay;
     const auto wait = [&]() -> Rc {
         int done = 0;
         while ((done = nbd_aio_command_completed(line.get(), underWay.front())) == 0)
-            if (nbd_poll(line.get(), -1) < 0) return refused();
+            if (nbd_poll(line.get(), -1) < 0) return refusedByNbd(rc::readFailed);
         underWay.pop_front();
-        return done < 0 ? refused() : Rc();
+        return done < 0 ? refusedByNbd(rc::readFailed) : Rc();
     };
     Rc rc;
     for (std::size_t done = 0; done < bytes.size() && rc.ok(); done += piece) {
@@ -133,7 +133,7 @@ Rc NbdDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
         const std::int64_t request =
             nbd_aio_pread(line.get(), bytes.data() + done, std::min(piece, bytes.size() - done), at + done,
                           NBD_NULL_COMPLETION, 0);
-        if (request < 0) rc = refused();
+        if (request < 0) rc = refusedByNbd(rc::readFailed);
         underWay.push_back(static_cast<std::uint64_t>(request));
     }
     while (rc.ok() && !underWay.empty()) rc = wait();
@@ -154,7 +154,7 @@ std::optional<Areas> NbdDisk::ask(const std::string& context, bool isWanted(std:
         const nbd_extent_callback callback{takeAnswer, &question, nullptr};
         if (nbd_block_status(line.get(), std::min(longest, size_ - before), before, callback, 0) < 0 ||
             question.at == before) {
-            (void)refused();
+            (void)refusedByNbd(rc::readFailed);
             return std::nullopt;
         }
     }

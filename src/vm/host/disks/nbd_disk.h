@@ -19,6 +19,7 @@ struct nbd_handle;
 namespace zar {
 
 void closeLine(nbd_handle* line);
+Rc refusedByNbd(Rc rc);  // with what libnbd has just said on this thread
 
 class NbdDisk {
 public:

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "platform/files/descriptor.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_layout.h"
 #include "vm/host/disks/made_disks.h"
@@ -21,22 +20,17 @@ namespace {
 
 using qcow2::numberAt;
 
-bool readAll(int file, std::span<unsigned char> room, std::uint64_t at) {
-    while (!room.empty()) {
-        const ssize_t count = pread(file, room.data(), room.size(), static_cast<off_t>(at));
-        if (count <= 0) return false;
-        room = room.subspan(static_cast<std::size_t>(count));
-        at += static_cast<std::uint64_t>(count);
-    }
-    return true;
+bool readAll(const Descriptor& file, std::span<unsigned char> room, std::uint64_t at) {
+    DWORD count = 0;
+    return file.read(room, count, &at) && count == room.size();
 }
 
 Rc layOut(const std::string& file, const std::string& format, std::uint64_t size, Layout layout) {
     if (format != "qcow2" || layout == Layout::later) return {};
     if (const Rc rc = layOutDisk(file, size); rc.failed() || layout == Layout::now) return rc;
-    const int open = openToChange(file);
-    const int error = open < 0 ? errno : posix_fallocate(open, 0, lseek(open, 0, SEEK_END));
-    if (open >= 0) ::close(open);
+    const Descriptor open = openToChange(file);
+    const int error =
+        open.open() ? posix_fallocate(open.number(), 0, lseek(open.number(), 0, SEEK_END)) : errno;
     if (error == 0) return {};
     return failure(error == ENOSPC ? rc::diskFull : rc::writeFailed, file + " gets no room");
 }
@@ -87,7 +81,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
         if (const Rc rc = makeVolume(pool.get(), file, format, size, {}); rc.failed()) return rc;
         return layOut(file, format, size, layout);
     }
-    const Descriptor made(openToChange(file, O_CREAT | O_EXCL));
+    const Descriptor made = openToChange(file, O_CREAT | O_EXCL);
     if (!made.open()) return failure(rc::writeFailed, file + " can't be made");
     const std::string place = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(made.number());
     std::string output;
@@ -97,16 +91,12 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
     return layOut(file, format, size, layout);
 }
 
-NewDisk::~NewDisk() {
-    if (file_ >= 0) ::close(file_);
-}
-
 Rc NewDisk::open(const std::string& file, const std::string& format) {
     name_ = file;
     file_ = openToChange(file);
-    if (file_ < 0) return failure(rc::writeFailed, file + " can't be opened");
+    if (!file_.open()) return failure(rc::writeFailed, file + " can't be opened");
     if (format == "qcow2") return readTables();
-    const off_t end = lseek(file_, 0, SEEK_END);
+    const off_t end = lseek(file_.number(), 0, SEEK_END);
     size_ = static_cast<std::uint64_t>(std::max<off_t>(end, 0));
     return {};
 }
@@ -175,24 +165,26 @@ Rc NewDisk::eachRun(std::uint64_t at, Bytes bytes, Move move) const {
 }
 
 Rc NewDisk::write(std::uint64_t at, std::span<const std::byte> bytes) {
-    const Rc rc = eachRun(
-        at, bytes, [&](auto part, off_t place) { return pwrite(file_, part.data(), part.size(), place); });
+    const Rc rc = eachRun(at, bytes, [&](auto part, off_t place) {
+        return pwrite(file_.number(), part.data(), part.size(), place);
+    });
     // On its way to the disk while the next data comes: else all of that is left for the end.
     constexpr std::uint64_t portion = 32 << 20;
     const std::uint64_t before = written_.fetch_add(bytes.size());
     if (before / portion != (before + bytes.size()) / portion)
-        (void)sync_file_range(file_, 0, 0, SYNC_FILE_RANGE_WRITE);
+        (void)sync_file_range(file_.number(), 0, 0, SYNC_FILE_RANGE_WRITE);
     return rc;
 }
-Rc NewDisk::read(std::uint64_t at, std::span<std::byte> bytes) const {
-    return eachRun(at, bytes,
-                   [&](auto part, off_t place) { return pread(file_, part.data(), part.size(), place); });
+Rc NewDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
+    return eachRun(at, bytes, [&](auto part, off_t place) {
+        return pread(file_.number(), part.data(), part.size(), place);
+    });
 }
 
 Rc NewDisk::close() {
-    if (file_ < 0) return {};
-    const bool isThere = fsync(file_) == 0;
-    const bool isClosed = ::close(std::exchange(file_, -1)) == 0;
+    if (!file_.open()) return {};
+    const bool isThere = fsync(file_.number()) == 0;
+    const bool isClosed = file_.close();
     return isThere && isClosed ? Rc() : failure(rc::writeFailed, name_ + " can't be written");
 }
 

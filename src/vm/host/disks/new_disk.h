@@ -9,7 +9,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/files/descriptor.h"
 #include "vm/host/disks/datastores.h"
+#include "vm/host/disks/open_disk.h"
 #include "vm/host/libvirt/xml_tree.h"
 
 namespace zar {
@@ -25,19 +27,13 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
             const std::string& format, std::uint64_t size, Layout layout = Layout::now);
 void removeDisk(virConnect* connection, const std::string& file);
 
-class NewDisk {
+class NewDisk final : public OpenDisk {
 public:
-    NewDisk() = default;
-    ~NewDisk();
-    NewDisk(const NewDisk&) = delete;
-    NewDisk& operator=(const NewDisk&) = delete;
-
     Rc open(const std::string& file, const std::string& format);
-    std::uint64_t size() const { return size_; }
-    // Any thread, anywhere.
-    Rc write(std::uint64_t at, std::span<const std::byte> bytes);
-    Rc read(std::uint64_t at, std::span<std::byte> bytes) const;
-    Rc close();  // brought to the disk
+    std::uint64_t size() const override { return size_; }
+    Rc write(std::uint64_t at, std::span<const std::byte> bytes) override;
+    Rc read(std::uint64_t at, std::span<std::byte> bytes) override;
+    Rc close() override;
 
 private:
     struct Run {  // of bytes that follow each other in the file, too
@@ -49,7 +45,7 @@ private:
     Rc eachRun(std::uint64_t at, Bytes bytes, Move move) const;
 
     std::string name_;
-    int file_ = -1;
+    Descriptor file_;
     std::uint64_t size_ = 0;
     std::atomic<std::uint64_t> written_ = 0;  // bytes
     std::uint64_t clusterSize_ = 0;           // 0 for a raw disk: its bytes lie in their order

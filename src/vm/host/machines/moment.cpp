@@ -34,27 +34,6 @@ namespace fs = std::filesystem;
 constexpr std::string_view ourSocket = "zar-";  // and the number of the process
 constexpr std::string_view ourCheckpoint = "zar-";
 
-LibvirtText runningXml(virDomain* machine) {
-    return LibvirtText(virDomainGetXMLDesc(machine, 0));
-}
-
-// The folder that QEMU's profile lets it use, "domain-ID-NAME". libvirt shortens the name.
-std::string folderOf(virConnect* connection, virDomain* machine) {
-    const LibvirtText address(virConnectGetURI(connection));
-    std::string above = "/var/lib/libvirt/qemu";
-    if (address && std::string_view(address.get()).ends_with("/session")) {
-        const char* const settings = std::getenv("XDG_CONFIG_HOME");
-        const char* const home = std::getenv("HOME");
-        above = (settings && *settings ? std::string(settings) : std::string(home ? home : "") + "/.config") +
-                "/libvirt/qemu/lib";
-    }
-    const std::string begin = "domain-" + std::to_string(virDomainGetID(machine)) + '-';
-    std::error_code error;
-    for (const std::string& name : namesIn(above, error))
-        if (name.starts_with(begin)) return above + '/' + name;
-    return "";
-}
-
 std::string scratchBegin(const std::string& uuid) {
     return scratchMark + uuid + '-';
 }
@@ -156,8 +135,7 @@ Rc show(const std::string& file, const std::string& format, const std::string& t
 }  // namespace
 
 Rc Moment::cleanUp(Host& host, virDomain* machine) {
-    const LibvirtText text = runningXml(machine);
-    const XmlTree tree(text ? text.get() : "");
+    const XmlTree tree = descriptionOf(machine);
     if (virDomainIsActive(machine) == 1 && hasJob(machine)) {
         bool isOurs = false;
         const pid_t process = whoseJob(machine, isOurs);
@@ -181,7 +159,7 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
         (void)letGo(machine);
     }
     removeScratch(disksOf(tree.root(), host.connection.get()), uuidOf(machine),
-                  folderOf(host.connection.get(), machine));
+                  socketFolderOf(host.connection.get(), machine));
     return {};
 }
 
@@ -225,10 +203,8 @@ Rc Moment::complete() {
 Rc Moment::prepare() {
     if (const Rc rc = cleanUp(host_, machine_.get()); rc.failed()) return rc;
     if (virDomainIsActive(machine_.get()) != 1) {
-        const LibvirtText definition(
-            virDomainGetXMLDesc(machine_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
-        if (!definition) return failure();
-        const XmlTree tree(definition.get());
+        const XmlTree tree = descriptionOf(machine_.get(), withSecrets);
+        if (!tree.root()) return failure();
         all_ = disksOf(tree.root(), host_.connection.get());
         for (const MachineDisk& disk : all_)
             if (const Rc rc = rights_.check(disk); rc.failed()) return rc;
@@ -242,9 +218,8 @@ Rc Moment::prepare() {
         machine_ = Domain(virDomainLookupByUUIDString(host_.connection.get(), uuid_.c_str()));
         if (machine_) hold_ = std::make_unique<HoldWatch>(machine_.get());
     }
-    const LibvirtText text = runningXml(machine_.get());
-    if (!text) return failure();
-    const XmlTree tree(text.get());
+    const XmlTree tree = descriptionOf(machine_.get());
+    if (!tree.root()) return failure();
     int state = VIR_DOMAIN_NOSTATE;
     (void)virDomainGetState(machine_.get(), &state, nullptr, 0);
     hasAgent_ = state == VIR_DOMAIN_RUNNING && hasAgent(tree.root());  // a paused one does not answer
@@ -259,7 +234,7 @@ Rc Moment::prepare() {
     const auto fixed = std::ranges::stable_partition(disks_, std::not_fn(&MachineDisk::isReadOnly));
     fixed_.assign(fixed.begin(), fixed.end());
     disks_.erase(fixed.begin(), fixed.end());
-    folder_ = folderOf(host_.connection.get(), machine_.get());
+    folder_ = socketFolderOf(host_.connection.get(), machine_.get());
     if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
     for (const MachineDisk& disk : fixed_)  // these we open ourselves
         if (const Rc rc = isHeld_ ? Rc() : rights_.check(disk); rc.failed()) return rc;
@@ -446,14 +421,10 @@ Rc Moment::noteChanges() {
     steps_.add(id_, std::move(changes));
     if (const Rc rc = steps_.write(stateFile(uuid_, "changes")); rc.failed()) return rc;
 
-    virDomainCheckpointPtr* checkpoints = nullptr;
-    const int count = virDomainListAllCheckpoints(machine_.get(), &checkpoints, 0);
-    for (int i = 0; i < count; ++i) {
-        const Checkpoint checkpoint(checkpoints[i]);
+    for (const Checkpoint& checkpoint : listed<Checkpoint, virDomainListAllCheckpoints>(machine_.get())) {
         const std::string name = virDomainCheckpointGetName(checkpoint.get());
         if (!name.starts_with(id_) && name.starts_with(ourCheckpoint)) forget(checkpoint.get());
     }
-    std::free(checkpoints);
     return {};
 }
 
@@ -489,8 +460,21 @@ std::optional<Areas> Moment::areas(const std::string& target, const ChangeId& si
     return known == inUse_.end() ? open->used() : known->second;
 }
 
+// "domain-ID-NAME": libvirt shortens the name.
 std::string socketFolderOf(virConnect* connection, virDomain* machine) {
-    return folderOf(connection, machine);
+    const LibvirtText address(virConnectGetURI(connection));
+    std::string above = "/var/lib/libvirt/qemu";
+    if (address && std::string_view(address.get()).ends_with("/session")) {
+        const char* const settings = std::getenv("XDG_CONFIG_HOME");
+        const char* const home = std::getenv("HOME");
+        above = (settings && *settings ? std::string(settings) : std::string(home ? home : "") + "/.config") +
+                "/libvirt/qemu/lib";
+    }
+    const std::string begin = "domain-" + std::to_string(virDomainGetID(machine)) + '-';
+    std::error_code error;
+    for (const std::string& name : namesIn(above, error))
+        if (name.starts_with(begin)) return above + '/' + name;
+    return "";
 }
 
 std::string Moment::targetOf(std::int32_t deviceKey) const {

@@ -110,4 +110,9 @@ private:
     std::map<std::string, std::shared_ptr<NbdDisk>> open_;
 };
 
+// One that this process has taken and not given back; null when it is gone.
+std::shared_ptr<Moment> momentOf(const InventoryObject* snapshot);
+// Whether somebody has ended the job of the machine with libvirt's tools.
+bool isCancelledFor(const InventoryObject* vm);
+
 }  // namespace zar
