@@ -8,7 +8,6 @@
 #include "admin/output.h"
 #include "admin/response.h"
 #include "admin/sign_on.h"
-#include "base/product.h"
 #include "base/trace/trace.h"
 #include "session/session.h"
 

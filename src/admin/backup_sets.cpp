@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "admin/command_end.h"
-#include "admin/command_input.h"
 #include "admin/console.h"
 #include "admin/output.h"
 #include "admin/words.h"

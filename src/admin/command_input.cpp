@@ -3,7 +3,6 @@
 #include "admin/console.h"
 #include "admin/output.h"
 #include "admin/words.h"
-#include "platform/text/text.h"
 #include "session/session.h"
 
 namespace zar {

@@ -7,7 +7,6 @@
 #include "admin/output.h"
 #include "admin/tables.h"
 #include "admin/text_lines.h"
-#include "admin/words.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 

@@ -1,14 +1,12 @@
 #include "archive/listed_kinds.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 #include "archive/listed_changes.h"
 #include "backup/backup_kind.h"
 #include "backup/local_snapshots.h"
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/trace/trace.h"
 #include "session/conversation/object_requests.h"
 #include "verbs/archive_queries.h"
@@ -19,8 +17,7 @@ namespace zar {
 namespace {
 
 // One verb for each object.
-template <class Send>
-auto oneByOne(Send send) {
+auto oneByOne(auto send) {
     return [send](std::span<const restListEntry> objects) -> Rc {
         for (const restListEntry& object : objects)
             if (const Rc rc = send(object); rc.failed()) return rc;

@@ -6,7 +6,6 @@
 #include "backup/codes.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
-#include "filedata/codes.h"
 #include "object/file_names.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"

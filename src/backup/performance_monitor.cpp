@@ -47,8 +47,7 @@ private:
 
     bool isOver();
     void keepGoing();
-    template <class Queue>
-    bool isStuck(Queue& queue, Head& head) const;
+    bool isStuck(auto& queue, Head& head) const;
     void bringIn();
     void startConsumer(const TxnSlotPtr& slot);
     void evaluate();
@@ -126,8 +125,7 @@ void QzcBaPerformanceMonitor::keepGoing() {
 }
 
 // Work has waited for somebody to take it, or there was always more than could be taken.
-template <class Queue>
-bool QzcBaPerformanceMonitor::isStuck(Queue& queue, Head& head) const {
+bool QzcBaPerformanceMonitor::isStuck(auto& queue, Head& head) const {
     const std::uint64_t number = headOf(queue);
     const Clock::time_point now = Clock::now();
     const bool isFull = queue.count() > queue.getMaxEntries();

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "backup/transactions/consumer_context.h"
-#include "base/codes.h"
 #include "base/current.h"
 #include "base/threads/named_mutex.h"
 #include "filespace/attribute_updates.h"

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/trace/trace.h"
 #include "c2c/applications.h"
 #include "c2c/component_text.h"
@@ -86,8 +85,7 @@ private:
         return true;
     }
 
-    template <class Verb>
-    Rc say(const Verb& verb) {
+    Rc say(const auto& verb) {
         if (const Rc rc = send(line_, verb); rc.failed()) return rc;
         return line_.flushVerbs();
     }

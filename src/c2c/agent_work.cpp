@@ -1,6 +1,5 @@
 #include "c2c/agent_work.h"
 
-#include "platform/text/text.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"

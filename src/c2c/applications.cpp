@@ -40,8 +40,7 @@ Rc decipher(const Secret& key, ByteView bytes, Secret& out) {
 }
 
 // The agent may answer before it ends the request; what that says of itself is for people.
-template <class Request>
-Rc request(CommObject& line, const Request& wanted) {
+Rc request(CommObject& line, const auto& wanted) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, wanted); rc.failed()) return rc;
     ReceivedVerb received;

@@ -9,8 +9,7 @@
 namespace zar {
 namespace {
 
-template <class Number>
-bool read(std::string_view text, Number& number) {
+bool read(std::string_view text, auto& number) {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     return error == std::errc() && end == text.data() + text.size();
 }

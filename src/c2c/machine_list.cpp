@@ -19,8 +19,7 @@ std::string fileOf(std::string_view name) {
 }
 
 // `edit` answers whether anything is new.
-template <class Edit>
-Rc change(std::string_view name, Edit edit) {
+Rc change(std::string_view name, auto edit) {
     const std::u16string path = windowsPathOf(fileOf(name));
     psLockFile turn;
     if (const Rc rc = turn.lockToChange(path); rc.failed()) return rc;

@@ -5,7 +5,6 @@
 #include <deque>
 #include <type_traits>
 
-#include "base/codes.h"
 #include "base/os_version.h"
 #include "c2c/codes.h"
 #include "c2c/request_end.h"

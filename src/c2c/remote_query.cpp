@@ -19,8 +19,7 @@ namespace {
 void silently(const std::string&) {}
 
 // Hears until the agent ends the request. `take` answers whether the verb was one of the answers.
-template <class Question>
-Rc askFor(CommObject& line, const Question& question, const std::function<bool(const ReceivedVerb&)>& take,
+Rc askFor(CommObject& line, const auto& question, const std::function<bool(const ReceivedVerb&)>& take,
           const std::function<void(const std::string&)>& say = silently) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, question); rc.failed()) return rc;

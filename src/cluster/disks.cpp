@@ -24,8 +24,7 @@ DWORD readDiskInfo(const OpenedResource& resource, std::vector<BYTE>& list) {
 }
 
 // The values that are known; another one ends the list.
-template <class Visit>
-void forEachDiskValue(const std::vector<BYTE>& list, Visit visit) {
+void forEachDiskValue(const std::vector<BYTE>& list, auto visit) {
     constexpr DWORD known[] = {valueSyntax::diskSignature, valueSyntax::scsiAddress, valueSyntax::diskNumber,
                                valueSyntax::partition,     valueSyntax::diskGuid,    valueSyntax::diskSize,
                                valueSyntax::partitionEx};

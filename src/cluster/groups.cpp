@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "cluster/disks.h"
 #include "cluster/properties.h"
 #include "platform/registry/registry.h"

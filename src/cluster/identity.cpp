@@ -2,7 +2,6 @@
 
 #include "base/files/files.h"
 #include "base/text/strings.h"
-#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/processes/services.h"
 #include "platform/system_info.h"

@@ -42,8 +42,7 @@ DWORD waitWhileNotRunning(const std::u16string& node) {
 }
 
 // A paused cluster is asked again.
-template <class Visit>
-DWORD enumerate(const OpenedCluster& cluster, const char*& asked, Visit visit) {
+DWORD enumerate(const OpenedCluster& cluster, const char*& asked, auto visit) {
     for (int retries = 1;; ++retries) {
         bool begun = false;
         const DWORD error = forEachInCluster(

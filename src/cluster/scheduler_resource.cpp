@@ -1,7 +1,5 @@
 #include "cluster/scheduler_resource.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"

@@ -12,7 +12,6 @@
 #include "cluster/unwatched_disks.h"
 #include "cluster/waiting.h"
 #include "disks/codes.h"
-#include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/volumes/disks/disk_table.h"
 #include "system/codes.h"

@@ -24,8 +24,7 @@ constexpr int lockTries = 10;
 constexpr std::uint32_t inMaintenance = 4;
 
 // A disk that is in use is waited for, as long as the call has tries left.
-template <class Work>
-DWORD whenFree(int& tries, Work work) {
+DWORD whenFree(int& tries, auto work) {
     while (true) {
         const DWORD error = work();
         if (error != ERROR_SHARING_VIOLATION || tries == mostTries) return error;

@@ -1,7 +1,5 @@
 #include "disks/nas_volumes.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "disks/disk_mapper.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "base/messages/messages.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/codes.h"
 #include "disks/disk_mapper.h"

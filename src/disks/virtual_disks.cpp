@@ -5,7 +5,6 @@
 #include <string>
 
 #include "base/current.h"
-#include "base/text/strings.h"
 #include "disks/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/volumes.h"

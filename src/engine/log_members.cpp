@@ -8,7 +8,6 @@
 #include "engine/engine.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_processing.h"
-#include "platform/errors.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
 #include "system/codes.h"

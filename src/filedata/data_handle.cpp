@@ -1,6 +1,5 @@
 #include "filedata/data_handle.h"
 
-#include <array>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -8,9 +7,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/long_path.h"
-#include "base/messages/messages.h"
 #include "base/trace/trace_diagnostics.h"
-#include "filedata/attributes/attribute_setting.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
@@ -19,22 +16,18 @@
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/restore_notes.h"
-#include "platform/files/run_time_files.h"
 #include "platform/files/small_file.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/files/write_back.h"
 #include "platform/security/changed_security.h"
-#include "platform/text/text.h"
 #include "platform/text/unicode.h"
-#include "platform/time.h"
 #include "platform/volumes/device_control.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "system/machine/cluster_attributes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/paths/path_parsing.h"
-#include "system/paths/reparse_points.h"
 
 namespace zar {
 namespace {

@@ -7,7 +7,6 @@
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
-#include "base/trace/trace.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "system/machine/file_subsystem.h"

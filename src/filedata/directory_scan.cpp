@@ -9,7 +9,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_record.h"
-#include "filedata/blocks/encrypted_files.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"

@@ -9,12 +9,10 @@
 #include "base/crc32.h"
 #include "base/files/long_path.h"
 #include "base/trace/instrumentation.h"
-#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/attributes/change_mark.h"
-#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "filedata/same_files.h"
 #include "filedata/stream_reader.h"
@@ -22,7 +20,6 @@
 #include "platform/files/files.h"
 #include "platform/files/mapped_writes.h"
 #include "platform/names/volume_names.h"
-#include "platform/time.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -4,7 +4,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
-#include "filedata/attributes/attribute_record.h"
 #include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"

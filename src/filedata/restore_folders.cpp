@@ -4,10 +4,8 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/text/name_tests.h"
-#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "filedata/last_cleared.h"

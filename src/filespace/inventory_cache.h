@@ -16,8 +16,7 @@ struct InventoryEntry {
     std::uint64_t value = 0;      // what the directory tree keeps beside the attributes
     AttribRecord attributes;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("inspected", inspected);
         field("", Gap<4>{});
         field("value", value);

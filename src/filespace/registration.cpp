@@ -1,7 +1,6 @@
 #include "filespace/registration.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "base/codes.h"
@@ -18,7 +17,6 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "system/machine/cluster.h"
-#include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
 
 namespace zar {

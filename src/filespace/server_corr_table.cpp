@@ -9,12 +9,10 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
-#include "filespace/codes.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
 #include "session/session.h"
 #include "settings/client_options.h"
-#include "system/codes.h"
 #include "system/paths/file_space_list.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
@@ -174,8 +172,7 @@ Rc ServerCorrTable::ctGetTable(SessionObject& session) {
     return rc;
 }
 
-template <class Wanted>
-ServerCorrEntryPtr ServerCorrTable::find(Wanted wanted) const {
+ServerCorrEntryPtr ServerCorrTable::find(auto wanted) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find_if(entries_, wanted);
     return found == entries_.end() ? nullptr : *found;

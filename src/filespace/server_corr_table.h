@@ -100,8 +100,7 @@ public:
     void ctClearTable();
 
 private:
-    template <class Wanted>
-    ServerCorrEntryPtr find(Wanted wanted) const;
+    ServerCorrEntryPtr find(auto wanted) const;
 
     mutable std::mutex mutex_;  // guards all that follows
     std::u16string nodeName_;

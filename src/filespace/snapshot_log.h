@@ -31,8 +31,7 @@ struct SnapdiffChange {
     std::uint64_t created = 0;             // seconds since 1970
     std::uint32_t extendedCharacters = 0;  // 1: the path has some above 0x7F
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("action", action);
         field("type", type);
         field("", Gap<3>{});
@@ -52,8 +51,7 @@ struct SnapdiffCounts {
 
     void count(SnapdiffAction action, SnapdiffType type);
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("dirCreates", dirCreates);
         field("fileCreates", fileCreates);
         field("dirModifies", dirModifies);
@@ -83,8 +81,7 @@ struct SnapdiffControl {
     std::uint32_t processId = 0;
     std::uint32_t resetBit = 0;  // 1: the log must begin anew
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("magic", magic);
         field("versionMajor", versionMajor);
         field("versionMinor", versionMinor);

@@ -17,7 +17,6 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 #include "platform/time.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/file_mount.h"

@@ -1,6 +1,5 @@
 #include "image/folder_volumes.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <sstream>
 #include <system_error>

@@ -8,7 +8,6 @@
 
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/known_objects.h"
-#include "base/current.h"
 #include "base/files/long_path.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
@@ -73,12 +72,10 @@ void forgetOldLists(const fileSpec_t& volume) {
     for (std::size_t i = kept; i < lists.size(); ++i) std::filesystem::remove(lists[i].file, error);
 }
 
-template <class Number>
-void put(std::string& text, Number number) {
+void put(std::string& text, auto number) {
     text.append(reinterpret_cast<const char*>(&number), sizeof number);
 }
-template <class Number>
-bool take(std::string_view& text, Number& number) {
+bool take(std::string_view& text, auto& number) {
     if (text.size() < sizeof number) return false;
     std::memcpy(&number, text.data(), sizeof number);
     text.remove_prefix(sizeof number);

@@ -1,7 +1,6 @@
 #include "image/image_kinds.h"
 
 #include "backup/staging.h"
-#include "base/current.h"
 #include "image/quenby/quenby_backup.h"
 #include "session/session_functions.h"
 #include "system/machine/installation.h"

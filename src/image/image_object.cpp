@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/trace/trace.h"
 #include "image/codes.h"
-#include "object/file_names.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"

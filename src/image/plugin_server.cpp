@@ -16,8 +16,7 @@ namespace {
 
 thread_local PluginServer* server = nullptr;
 
-template <class Work>
-std::int16_t served(Work work) {
+std::int16_t served(auto work) {
     if (!server) return static_cast<std::int16_t>(rc::systemError.number());
     try {
         return static_cast<std::int16_t>(work(*server).number());

@@ -5,7 +5,6 @@
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
-#include "options/codes.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
 

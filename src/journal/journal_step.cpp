@@ -1,6 +1,5 @@
 #include "journal/journal_step.h"
 
-#include <algorithm>
 #include <chrono>
 #include <mutex>
 #include <set>

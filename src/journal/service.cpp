@@ -3,7 +3,6 @@
 #include <chrono>
 #include <map>
 #include <new>
-#include <optional>
 #include <system_error>
 
 #include "base/text/format.h"

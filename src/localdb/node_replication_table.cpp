@@ -1,6 +1,5 @@
 #include "localdb/node_replication_table.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "base/codes.h"

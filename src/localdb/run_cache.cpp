@@ -1,9 +1,6 @@
 #include "localdb/run_cache.h"
 
-#include <chrono>
-
 #include "base/codes.h"
-#include "base/files/files.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"

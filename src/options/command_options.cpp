@@ -1,6 +1,5 @@
 // The commands that run before and after scheduled work and snapshots.
 #include "base/codes.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/server_options.h"

@@ -1,7 +1,6 @@
 // The options that name file systems and virtual machines.
 #include "base/codes.h"
 #include "base/os_version.h"
-#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
@@ -18,8 +17,7 @@ constexpr std::size_t longestName = 6000;
 
 // Calls `take` for each name of a list value; the first failure ends it, and
 // what came before has taken effect.
-template <class Take>
-Rc forEachName(const OptionValue& value, Take take) {
+Rc forEachName(const OptionValue& value, auto take) {
     const std::u16string list = optCommasToBlanks(optWithoutQuotes(value));
     std::u16string_view rest = list;
     std::u16string name;

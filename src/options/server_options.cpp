@@ -11,7 +11,6 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/national_formats.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/files/default_names.h"

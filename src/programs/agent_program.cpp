@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/os_version.h"
 #include "base/product.h"

@@ -7,7 +7,6 @@
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "options/table/option_engine.h"
-#include "options/table/option_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "backup/groups/vss_groups.h"
-#include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/messages/global_rc.h"
 #include "filespace/server_corr_table.h"

@@ -6,7 +6,6 @@
 #include "filedata/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "programs/shown_names.h"
 
 namespace zar {
 namespace {

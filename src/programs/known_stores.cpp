@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
-#include <sstream>
 #include <string_view>
 #include <system_error>
 
@@ -19,7 +18,6 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
-#include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"

@@ -7,7 +7,6 @@
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/stored_days.h"
-#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
 

@@ -4,8 +4,6 @@
 #include <iterator>
 
 #include "base/codes.h"
-#include "base/text/dates.h"
-#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/security/people.h"
 #include "platform/system_info.h"

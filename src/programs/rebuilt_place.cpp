@@ -10,7 +10,6 @@
 #include "base/text/words.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/known_stores.h"
 #include "restore/choosing/object_choice.h"

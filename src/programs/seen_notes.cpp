@@ -4,7 +4,6 @@
 #include <functional>
 #include <utility>
 
-#include "base/current.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"

@@ -37,9 +37,8 @@ bool isPattern(const fileSpec_t& named) {
 namespace {
 
 // A set has no index: it is looked through until `isEnough` of an object in the same folder.
-template <class IsEnough>
 void lookThroughSet(SessionObject& session, const fileSpec_t& spec, const ServerCorrTable& set,
-                    IsEnough&& isEnough) {
+                    auto&& isEnough) {
     const ServerCorrEntryPtr fileSpace = set.ctFindCorrItem(spec.fsID);
     std::optional<SetVolumes> volumes = set.ctGetVolumes();
     if (!fileSpace || !volumes || cuObjectSetContentsQuery(session, {.spec = spec}).failed()) return;

@@ -5,7 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
 namespace zar {

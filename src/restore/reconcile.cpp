@@ -11,7 +11,6 @@
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
-#include "filedata/directory_creation.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "restore/choosing/destination_names.h"

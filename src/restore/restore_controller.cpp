@@ -5,9 +5,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
-#include "filedata/codes.h"
 #include "filedata/last_cleared.h"
-#include "object/file_names.h"
 #include "restore/receiving/decryption_key.h"
 #include "session/session.h"
 #include "session/session_check.h"

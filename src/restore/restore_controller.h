@@ -127,8 +127,7 @@ private:
 
     void changed();
     Rc startMonitor();
-    template <class Routine>
-    Rc startThread(std::u16string_view name, Routine routine);
+    Rc startThread(std::u16string_view name, auto routine);
 
     Run run_;
     std::optional<SessionOpenInfo> openInfo_;

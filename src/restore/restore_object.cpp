@@ -4,7 +4,6 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
-#include "restore/choosing/destination_names.h"
 #include "session/session.h"
 
 namespace zar {

@@ -221,8 +221,7 @@ private:
     std::unique_ptr<restoreObj> restObj_;  // goes first: its list names the unit's requests
 };
 
-template <class Routine>
-Rc QzcRestoreController::startThread(std::u16string_view name, Routine routine) {
+Rc QzcRestoreController::startThread(std::u16string_view name, auto routine) {
     ManagedThread thread;
     if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
     const Lock lock(mutex_);

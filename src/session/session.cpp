@@ -1,7 +1,5 @@
 #include "session/session.h"
 
-#include <algorithm>
-#include <array>
 #include <atomic>
 
 #include "base/codes.h"

@@ -1,7 +1,5 @@
 #include "session/session_check.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"

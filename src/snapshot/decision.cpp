@@ -10,8 +10,6 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
-#include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"

@@ -14,7 +14,6 @@
 #include "filespace/server_corr_table.h"
 #include "filespace/snapshot_log.h"
 #include "object/file_names.h"
-#include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"

@@ -31,7 +31,6 @@
 #include "snapshot/noted_copy.h"
 #include "snapshot/volume_revert.h"
 #include "system/codes.h"
-#include "system/paths/path_parsing.h"
 #include "wire/codes.h"
 
 namespace zar {

@@ -51,8 +51,7 @@ protected:
         CallBack(QzcTaskStatus& status, std::shared_ptr<QzcTaskletStatus> tasklet)
             : status_(&status), tasklet_(std::move(tasklet)) {}
 
-        template <class Tell>
-        void tell(Tell news) {
+        void tell(auto news) {
             const std::lock_guard lock(mutex_);
             if (status_) news(*tasklet_);
         }

@@ -12,7 +12,6 @@
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
-#include "base/text/strings.h"
 #include "disks/snapshot_volumes.h"
 #include "platform/errors.h"
 #include "platform/snapshots/provider_id.h"

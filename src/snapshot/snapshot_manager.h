@@ -122,8 +122,7 @@ private:
         auto* const function = plugin_->function<Entry>(slot);
         return function ? function(args...) : std::int16_t{0};
     }
-    template <class Try>
-    Rc retrying(std::string_view what, Try once) const;
+    Rc retrying(std::string_view what, auto once) const;
 
     Rc initialize(SnapControl& record, std::uint32_t phase);
     Rc runCommand(SnapControl& record, bool post, std::int32_t& result);

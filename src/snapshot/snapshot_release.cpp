@@ -1,12 +1,9 @@
 // QzcPISnapshot: how snapshots are let go of, and who notices when one dies.
-#include <algorithm>
-#include <vector>
 
 #include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "object/file_spec.h"
-#include "session/session_check.h"
 #include "snapshot/snapshot_manager.h"
 #include "system/codes.h"
 

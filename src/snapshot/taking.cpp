@@ -23,7 +23,6 @@
 #include "snapshot/local_backup.h"
 #include "snapshot/provider_types.h"
 #include "snapshot/snapshot_control.h"
-#include "status/return_code_messages.h"
 #include "system/machine/commands.h"
 #include "system/paths/path_parsing.h"
 #include "versions/codes.h"

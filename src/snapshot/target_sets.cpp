@@ -8,7 +8,6 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "snapshot/plugin_records.h"
 #include "system/plugins/codes.h"
 #include "versions/records.h"

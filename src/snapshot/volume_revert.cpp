@@ -5,7 +5,6 @@
 
 #include "backup/local_snapshots.h"
 #include "base/current.h"
-#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "cluster/unwatched_disks.h"

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "base/messages/messages.h"
 #include "status/messages_of.h"
 

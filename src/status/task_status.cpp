@@ -1,19 +1,15 @@
 #include "status/task_status.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "base/answer.h"
 #include "base/codes.h"
-#include "base/messages/messages.h"
-#include "base/threads/shutdown.h"
 #include "base/trace/trace.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/data_sealing.h"
-#include "status/codes.h"
 #include "system/machine/performance_counters.h"
 
 namespace zar {

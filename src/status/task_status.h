@@ -63,8 +63,7 @@ public:
     bool ccNoReopenPending() const { return reopens_ == 0; }
 
     // The statistics as they are now.
-    template <class Reader>
-    auto readStatistics(Reader reader) {
+    auto readStatistics(auto reader) {
         const pkMutexGuard draining(draining_);
         ccUpdateStats();
         return reader(block_);

@@ -17,7 +17,6 @@
 #include "reduction/digest.h"
 #include "storage/object_store.h"
 #include "storage/settings/sound_time.h"
-#include "vserver/sets/set_file.h"
 #include "wire/object_set_verbs.h"
 #include "wire/server_verbs.h"
 #include "wire/verb_reader.h"
@@ -75,8 +74,7 @@ bool readHeader(KeptSet& set) {
     return true;
 }
 
-template <class Take>
-void forFiles(const ObjectStore& store, Take&& take) {
+void forFiles(const ObjectStore& store, auto&& take) {
     DirectoryReader folder;
     DirectoryEntry entry;
     if (folder.open(w32AddLongPathPrefix(store.path(u"sets")))) return;

@@ -10,7 +10,6 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
-#include "base/files/files.h"
 #include "base/threads/threads.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/containers/retelling.h"

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <system_error>
 #include <thread>
-#include <utility>
 
 #include "platform/processes/threads.h"
 

@@ -5,7 +5,6 @@
 #include <string_view>
 #include <utility>
 
-#include "base/codes.h"
 #include "platform/text/text.h"
 #include "reduction/digest.h"
 #include "storage/catalogue/row_sum.h"

@@ -1,6 +1,5 @@
 #include "storage/server_mark.h"
 
-#include <algorithm>
 #include <array>
 #include <vector>
 

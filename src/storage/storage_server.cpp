@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <future>
-#include <map>
 #include <mutex>
 #include <utility>
 
@@ -16,7 +15,6 @@
 #include "localdb/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
-#include "reduction/cipher.h"
 #include "session/session.h"
 #include "session/transport/acceptor.h"
 #include "storage/catalogue/schema.h"

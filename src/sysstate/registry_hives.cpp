@@ -1,12 +1,10 @@
 #include "sysstate/registry_hives.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
-#include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"

@@ -19,7 +19,6 @@
 #include "session/session_check.h"
 #include "settings/client_options.h"
 #include "system/paths/file_removal.h"
-#include "system/paths/operands.h"
 #include "system/paths/system_state_names.h"
 
 namespace zar {

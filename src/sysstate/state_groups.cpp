@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <functional>
-#include <utility>
 
 #include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "filespace/registration.h"
-#include "object/file_names.h"
 #include "session/session.h"
 #include "system/paths/system_state_names.h"
 #include "verbs/backup_answers.h"

@@ -17,7 +17,6 @@
 #include "platform/processes/console.h"
 #include "restore/choosing/group_lists.h"
 #include "session/session.h"
-#include "sysstate/codes.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
 

@@ -17,8 +17,7 @@ inline RestoreOrder orderOf(std::uint64_t order) {
 }
 
 // Replaces the record; its list of groups keeps its memory.
-template <class Verb>
-void takeRecord(const Verb& verb, qryRespObj_t& record, bool wantsMembers) {
+void takeRecord(const auto& verb, qryRespObj_t& record, bool wantsMembers) {
     std::vector<GroupMember> members = std::move(record.groupMembers);
     members.clear();
     record = {};

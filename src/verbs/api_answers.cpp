@@ -35,8 +35,7 @@ EncrAlg algorithmOf(std::uint8_t moreFlags) {
     return moreFlags & ObjectInfo::aes256 ? EncrAlg::aes256 : EncrAlg::des56;
 }
 
-template <class Verb>
-Rc takeObject(const Verb& verb, SessionObject& session, bool members, const char* receiver,
+Rc takeObject(const auto& verb, SessionObject& session, bool members, const char* receiver,
               ApiObject& object) {
     const TextRules rules = session.textRules().with(Unicode::byMarker);
     const PolicySetPtr policy = session.policy->psqGetPolicySet(psqHandle::Which::alternate);

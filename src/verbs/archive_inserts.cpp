@@ -12,8 +12,7 @@
 namespace zar {
 namespace {
 
-template <class Verb>
-void fill(Verb& verb, const ArchiveInsert& insert, const ServerName& name) {
+void fill(auto& verb, const ArchiveInsert& insert, const ServerName& name) {
     verb.objType = insert.objType;
     verb.hl = name.hl;
     verb.ll = name.ll;

@@ -1,7 +1,6 @@
 #include "verbs/backup_answers.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -147,8 +146,7 @@ Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
     return {};
 }
 
-template <class Verb>
-Rc BackupAnswers::takeRecon(const Verb& verb, BackupObject& object) {
+Rc BackupAnswers::takeRecon(const auto& verb, BackupObject& object) {
     object = {};
     object.action = verb.action;
     qryRespObj_t& record = object.record;

@@ -66,10 +66,8 @@ private:
     Rc next(BackupObject& object, const Notes& notes);
     template <class Verb>
     bool takeIf(BackupObject& object, Rc& result);
-    template <class Verb>
-    Rc take(const Verb& verb, BackupObject& object);
-    template <class Verb>
-    Rc takeRecon(const Verb& verb, BackupObject& object);
+    Rc take(const auto& verb, BackupObject& object);
+    Rc takeRecon(const auto& verb, BackupObject& object);
     Rc takeNames(const Text<VF_HL>& hl, const Text<VF_LL>& ll, BackupObject& object);
     void bind(std::uint32_t mgmtClass, std::uint32_t copyGroup, attrib_t& attrib);
     void trace(const BackupObject& object, std::u16string_view owner) const;
@@ -90,8 +88,7 @@ Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
 Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
 
 // All that are left, one after another. To have none is no failure.
-template <class Use>
-Rc forEachAnswer(BackupAnswers answers, Use use) {
+Rc forEachAnswer(BackupAnswers answers, auto use) {
     BackupObject object;
     Rc rc;
     while ((rc = cuGetBackQryResp(answers, object)).ok()) use(object);

@@ -1,11 +1,8 @@
 #include "verbs/backup_inserts.h"
 
 #include <algorithm>
-#include <array>
 #include <string>
-#include <vector>
 
-#include "base/text/case_map.h"
 #include "base/trace/trace.h"
 #include "options/policy/policy_object.h"
 #include "platform/text/text.h"
@@ -30,8 +27,7 @@ std::u16string pathOf(const BackupInsert& insert) {
 }
 
 // What all forms of the verb have.
-template <class Verb>
-void fill(Verb& verb, const BackupInsert& insert, const ServerName& name) {
+void fill(auto& verb, const BackupInsert& insert, const ServerName& name) {
     verb.objType = insert.objType;
     verb.hl = name.hl;
     verb.ll = name.ll;
@@ -41,8 +37,7 @@ void fill(Verb& verb, const BackupInsert& insert, const ServerName& name) {
     verb.mountWait = insert.mountWait;
 }
 
-template <class Verb>
-void fillNumbers(Verb& verb, const BackupInsert& insert, const fileSpec_t& place) {
+void fillNumbers(auto& verb, const BackupInsert& insert, const fileSpec_t& place) {
     verb.fsID = place.fsID;
     verb.copyGroup = insert.copyGroup;
     verb.mgmtClass = insert.mgmtClass;
@@ -57,8 +52,7 @@ struct PlaceNames {
     PolicySetPtr policy;
     const MgmtClass* mgmtClass;
 };
-template <class Verb>
-void fillNames(Verb& verb, const SessionObject& session, const PlaceNames& names,
+void fillNames(auto& verb, const SessionObject& session, const PlaceNames& names,
                std::u16string_view fsName) {
     verb.nodeName = session.attr.names.node();
     verb.platform = session.attr.platform;

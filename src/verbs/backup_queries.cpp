@@ -33,8 +33,7 @@ std::u16string realFsInPath(const fileSpec_t& spec) {
     return name;
 }
 
-template <class Verb>
-void fill(Verb& verb, const BackupQuery& query, const QueryNames& names, const char* sender) {
+void fill(auto& verb, const BackupQuery& query, const QueryNames& names, const char* sender) {
     verb.node = names.node;
     verb.fsID = query.spec.fsID;
     verb.objType = query.objType;

@@ -17,8 +17,7 @@ ServerName nameOf(const SessionObject& session, const fileSpec_t& spec) {
     return name;
 }
 
-template <class Verb>
-void fill(Verb& verb, const fileSpec_t& spec, const ServerName& name, ObjType objType,
+void fill(auto& verb, const fileSpec_t& spec, const ServerName& name, ObjType objType,
           std::uint32_t copyGroup) {
     verb.fsID = spec.fsID;
     verb.objType = objType;
@@ -37,8 +36,7 @@ struct RenameNames {
 
     ServerName before, after;
 };
-template <class Verb>
-void fill(Verb& verb, std::uint32_t fsID, ObjType objType, const RenameNames& names) {
+void fill(auto& verb, std::uint32_t fsID, ObjType objType, const RenameNames& names) {
     verb.fsID = fsID;
     verb.objType = objType;
     verb.hl = names.before.hl;

@@ -21,8 +21,7 @@ Unicode unicodeIf(SessionObject& session, bool wanted) {
 }
 
 // The server's refusal is the result.
-template <class Verb>
-Rc sendAlone(SessionObject& session, const Verb& verb, const char* function, Unicode unicode = Unicode::no) {
+Rc sendAlone(SessionObject& session, const auto& verb, const char* function, Unicode unicode = Unicode::no) {
     Transaction transaction(session);
     if (Rc rc = transaction.begin(); rc.failed()) {
         (void)errorLogWrite(formatNarrow("%s: Received rc: %d from cuBeginTxn\n", function, rc));
@@ -41,8 +40,7 @@ bool lacksName(const FileSpaceUpdate& update, const char* function) {
     return true;
 }
 
-template <class Verb>
-void fill(Verb& verb, const FileSpaceUpdate& update) {
+void fill(auto& verb, const FileSpaceUpdate& update) {
     verb.fsID = update.fsID;
     verb.actionVector = static_cast<decltype(verb.actionVector)>(update.actions);
     verb.fsName = update.fsName;
@@ -53,8 +51,7 @@ void fill(Verb& verb, const FileSpaceUpdate& update) {
     verb.capacity = update.capacity;
 }
 
-template <class Verb>
-Rc take(SessionObject& session, const Verb& answer, FileSpaceRecord& record) {
+Rc take(SessionObject& session, const auto& answer, FileSpaceRecord& record) {
     const TextRules rules = session.textRules().with(Unicode::byMarker);
     record.fsName = answer.fsName.text(rules);
     cuDecodeWildcardsW(record.fsName);  // they were encoded on their way to the server

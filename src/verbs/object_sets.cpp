@@ -4,9 +4,6 @@
 #include <cstring>
 
 #include "base/codes.h"
-#include "base/files/log_file.h"
-#include "base/text/format.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "session/session.h"

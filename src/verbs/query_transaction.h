@@ -11,8 +11,7 @@
 namespace zar {
 
 // A question that can't travel is found out before anything was sent.
-template <class Verb>
-Rc sendQuery(VerbParty& party, const Verb& verb, Unicode unicode = Unicode::no) {
+Rc sendQuery(VerbParty& party, const auto& verb, Unicode unicode = Unicode::no) {
     BufferLease buffer = party.getBuffer();
     if (!buffer) return rc::commEnded;
     if (Rc rc = writeVerb(verb, buffer.room(), party.textRules().with(unicode)); rc.failed()) return rc;

@@ -5,7 +5,6 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "session/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "system/codes.h"
@@ -24,8 +23,7 @@ OperationObject takeObject(const Text<VF_FS>& fsName, const Text<VF_HL>& hl, con
 }
 
 // What the answer to a definition and an entry of a list have in common.
-template <class Verb>
-ServerOperation takeOperation(const Verb& answer, const TextRules& rules) {
+ServerOperation takeOperation(const auto& answer, const TextRules& rules) {
     ServerOperation operation;
     operation.token.assign(answer.procToken.begin(), answer.procToken.end());
     operation.processId = answer.processID;

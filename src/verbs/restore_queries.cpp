@@ -85,8 +85,7 @@ Rc sendRestore(SessionObject& session, const NoQueryRestoreRequest& request, boo
     return rc;
 }
 
-template <class Verb>
-void take(SessionObject& session, const Verb& answer, RestartableRestore& restore) {
+void take(SessionObject& session, const auto& answer, RestartableRestore& restore) {
     const TextRules rules = session.textRules().with(Unicode::byMarker);
     restore.node = answer.node.text(rules);
     restore.owner = answer.owner.text(rules);

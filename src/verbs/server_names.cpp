@@ -2,7 +2,6 @@
 
 #include "base/files/log_file.h"
 #include "base/text/format.h"
-#include "base/text/strings.h"
 #include "object/file_names.h"
 #include "platform/text/text.h"
 #include "session/session.h"

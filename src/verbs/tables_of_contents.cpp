@@ -1,10 +1,8 @@
 #include "verbs/tables_of_contents.h"
 
-#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
-#include "session/codes.h"
 #include "session/session.h"
 #include "system/codes.h"
 #include "verbs/codes.h"
@@ -16,8 +14,7 @@ namespace zar {
 namespace {
 
 // What both kinds of answers have.
-template <class Answer>
-void takeNames(const Answer& answer, SessionObject& session, TocEntry& entry) {
+void takeNames(const auto& answer, SessionObject& session, TocEntry& entry) {
     const TextRules rules = session.textRules().with(Unicode::byMarker);
     BackupObject& object = entry.object;
     entry.fsName = answer.fsName.text(rules);

@@ -7,7 +7,6 @@
 
 #include "base/text/format.h"
 #include "base/text/passed_time.h"
-#include "platform/text/text.h"
 #include "versions/version_files.h"
 
 namespace zar {

@@ -1,7 +1,6 @@
 #include "versions/records.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
@@ -10,7 +9,6 @@
 #include "base/files/long_path.h"
 #include "base/files/whole_file.h"
 #include "base/messages/messages.h"
-#include "base/text/strings.h"
 #include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"

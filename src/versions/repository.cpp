@@ -10,7 +10,6 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "platform/volumes/volumes.h"
 #include "versions/records.h"
 

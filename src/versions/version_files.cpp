@@ -1,6 +1,5 @@
 #include "versions/version_files.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "base/codes.h"
@@ -8,10 +7,8 @@
 #include "base/text/name_tests.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
-#include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "system/paths/path_parsing.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

@@ -9,15 +9,13 @@
 
 namespace zar {
 
-template <class Verb>
-Rc sendNow(VerbParty& client, const Verb& verb) {
+Rc sendNow(VerbParty& client, const auto& verb) {
     const Rc rc = send(client, verb);
     return rc.ok() ? client.flushVerbs() : rc;
 }
 
 // Options and policy sets travel as items, each with its length in front, in as many verbs as they need.
-template <class Send>
-Rc sendItems(ByteView items, Send&& send) {
+Rc sendItems(ByteView items, auto&& send) {
     constexpr std::size_t most = 32'000;
     while (!items.empty()) {
         std::size_t size = 0;

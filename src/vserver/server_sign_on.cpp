@@ -12,7 +12,6 @@
 #include "vserver/answers.h"
 #include "wire/authentication_verbs.h"
 #include "wire/names.h"
-#include "wire/server_verbs.h"
 
 namespace zar {
 namespace {

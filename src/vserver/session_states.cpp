@@ -120,8 +120,7 @@ Rc QzfcSession::sessAbort() {
     return {};
 }
 
-template <class Work>
-Rc QzfcSession::transfer(Operation operation, const char* what, Work&& work) {
+Rc QzfcSession::transfer(Operation operation, const char* what, auto&& work) {
     if (broken_) return rc::refused;
     SessState next;
     if (const Rc rc = enter(operation, next); rc.failed()) return rc;

@@ -57,8 +57,7 @@ private:
 
     Rc enter(Operation operation, SessState& next);
     void moveTo(Operation operation, SessState next);
-    template <class Work>
-    Rc transfer(Operation operation, const char* what, Work&& work);
+    Rc transfer(Operation operation, const char* what, auto&& work);
     Rc note(Rc rc);
 
     CommObject& line_;

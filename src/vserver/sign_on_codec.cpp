@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "base/text/dates.h"
-#include "base/trace/trace.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
 #include "session/session.h"

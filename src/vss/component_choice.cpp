@@ -11,7 +11,6 @@
 #include "system/machine/installation.h"
 #include "vss/codes.h"
 #include "vss/setup_checks.h"
-#include "vss/vss_texts.h"
 
 namespace zar {
 namespace {

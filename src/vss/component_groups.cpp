@@ -5,7 +5,6 @@
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "session/conversation/server_events.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"

@@ -18,7 +18,6 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/text/text.h"
-#include "platform/volumes/volumes.h"
 #include "restore/choosing/group_lists.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"

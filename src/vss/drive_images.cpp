@@ -6,7 +6,6 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "image/codes.h"
-#include "object/file_names.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "system/codes.h"

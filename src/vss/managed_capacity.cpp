@@ -11,7 +11,6 @@
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "session/session_check.h"
-#include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/sys_info.h"
 #include "verbs/backup_answers.h"

@@ -1,13 +1,10 @@
 #include "vss/requestor.h"
 
-#include <array>
 #include <limits>
 
 #include "base/codes.h"
 #include "base/text/format.h"
-#include "base/trace/trace.h"
 #include "system/paths/file_removal.h"
-#include "vss/pending_renames.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

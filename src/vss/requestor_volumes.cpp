@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"

@@ -9,7 +9,6 @@
 #include "platform/text/text.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
-#include "vss/writer_selection.h"
 
 namespace zar {
 namespace {

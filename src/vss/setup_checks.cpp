@@ -5,7 +5,6 @@
 #include "backup/codes.h"
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"

@@ -9,7 +9,6 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/libraries.h"

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "base/codes.h"
-#include "base/files/config_lines.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
@@ -14,7 +13,6 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/uuid.h"
-#include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"

@@ -1,6 +1,5 @@
 #include "vss/writer_selection.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "base/codes.h"

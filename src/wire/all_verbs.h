@@ -31,10 +31,7 @@ namespace zar {
 
 template <class... Verbs>
 struct VerbList {
-    template <class Use>
-    static void forEach(Use&& use) {
-        (use.template operator()<Verbs>(), ...);
-    }
+    static void forEach(auto&& use) { (use.template operator()<Verbs>(), ...); }
 };
 
 }  // namespace zar

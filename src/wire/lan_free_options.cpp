@@ -1,7 +1,5 @@
 #include "wire/lan_free_options.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "options/codes.h"
 

@@ -90,8 +90,7 @@ void readWide(ByteView field, std::u16string& out) {
     for (std::size_t left = field.size() / 2; left > 0; --left) out += static_cast<char16_t>(in.u16());
 }
 
-template <class Text>
-bool isAscii(Text text) {
+bool isAscii(auto text) {
     return std::all_of(text.begin(), text.end(), [](auto unit) { return unit >= 0 && unit < 0x80; });
 }
 

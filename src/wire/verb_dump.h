@@ -87,10 +87,7 @@ private:
     template <class T>
     requires std::is_enum_v<T>
     void print(T value) { print(static_cast<std::underlying_type_t<T>>(value)); }
-    template <class Function>
-    void print(const FunctionMap<Function>& functions) {
-        print(ByteView(functions.bytes));
-    }
+    void print(const FunctionMap<auto>& functions) { print(ByteView(functions.bytes)); }
     template <class Format>
     void print(const EntryList<Format>& entries) {
         std::vector<std::uint8_t> bytes(entries.size() * Format::size);

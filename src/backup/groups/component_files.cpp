@@ -24,11 +24,9 @@
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
-#include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
-#include "system/paths/path_parsing.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {

@@ -7,7 +7,6 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
-#include "object/file_names.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
@@ -26,8 +25,7 @@ fileSpec_t underTemporaryName(fileSpec_t spec) {
 }
 
 // One change in a transaction of its own.
-template <class Change>
-Rc changeAlone(SessionObject& session, Change&& change) {
+Rc changeAlone(SessionObject& session, auto&& change) {
     if (const Rc rc = checkSession(session); rc.failed()) return rc;
     Transaction transaction(session);
     if (const Rc rc = transaction.begin(); rc.failed()) return rc;

@@ -5,7 +5,6 @@
 #include "base/text/name_tests.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"

@@ -8,7 +8,6 @@
 
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
-#include "filedata/fio.h"
 
 namespace zar {
 namespace {
@@ -79,8 +78,7 @@ Rc ChunkReader::finish(std::optional<Md5Value>& digest) {
 }
 
 // The crew does this better than who has to send; but its threads may have ended.
-template <class Done>
-void ChunkReader::waitUntil(Lock& lock, Done&& done) {
+void ChunkReader::waitUntil(Lock& lock, auto&& done) {
     constexpr auto patience = std::chrono::milliseconds(50);
     while (true) {
         const std::uint64_t seen = changes_;
@@ -106,8 +104,7 @@ void ChunkReader::goOn(Lock& lock) {
     }
 }
 
-template <class Work>
-void ChunkReader::run(Lock& lock, Work work) {
+void ChunkReader::run(Lock& lock, auto work) {
     lock.unlock();
     if (crew_)
         crew_->run(work);

@@ -61,11 +61,9 @@ public:
 
 private:
     using Lock = std::unique_lock<std::mutex>;
-    template <class Done>
-    void waitUntil(Lock& lock, Done&& done);
+    void waitUntil(Lock& lock, auto&& done);
     void goOn(Lock& lock);
-    template <class Work>
-    void run(Lock& lock, Work work);
+    void run(Lock& lock, auto work);
     void changed();
     bool hasRoom() const { return filled_ - std::min(released_, summing_.blocks) < blocks_.size(); }
 

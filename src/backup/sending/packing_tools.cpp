@@ -1,7 +1,5 @@
 #include "backup/sending/packing_tools.h"
 
-#include <utility>
-
 namespace zar {
 
 Crypto* PackingTools::cipherFor(const TxnItem& item, Rc& rc) {

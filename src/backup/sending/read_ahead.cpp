@@ -13,7 +13,6 @@
 #include "backup/walk/open_databases.h"
 #include "base/codes.h"
 #include "filedata/attributes/attribute_comparison.h"
-#include "filedata/object_access.h"
 #include "object/stubs.h"
 
 namespace zar {

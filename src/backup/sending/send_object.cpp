@@ -10,8 +10,6 @@
 #include "backup/walk/migrated_files.h"
 #include "backup/walk/open_databases.h"
 #include "base/codes.h"
-#include "base/trace/trace.h"
-#include "filedata/object_names.h"
 #include "localdb/codes.h"
 #include "reduction/subfile/delta_object.h"
 #include "session/session.h"

@@ -8,8 +8,6 @@
 #include "backup/sending/sealed_packer.h"
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
-#include "base/trace/trace.h"
-#include "filedata/fio.h"
 #include "status/codes.h"
 
 namespace zar {

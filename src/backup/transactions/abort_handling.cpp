@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 #include "backup/backup_controller.h"
 #include "backup/codes.h"

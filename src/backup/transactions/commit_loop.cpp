@@ -22,7 +22,6 @@
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
-#include "filedata/object_access.h"
 #include "reduction/subfile/delta_object.h"
 #include "session/codes.h"
 #include "session/conversation/server_questions.h"

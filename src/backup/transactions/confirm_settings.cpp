@@ -1,7 +1,5 @@
 #include "backup/transactions/confirm_settings.h"
 
-#include <algorithm>
-
 #include "backup/backup_kind.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"

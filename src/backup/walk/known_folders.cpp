@@ -5,7 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "base/current.h"
 #include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"

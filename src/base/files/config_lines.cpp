@@ -5,7 +5,6 @@
 #include "base/files/whole_file.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
-#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
 namespace zar {

@@ -6,7 +6,6 @@
 #include <limits>
 
 #include "base/codes.h"
-#include "base/files/file_times.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"

@@ -13,7 +13,6 @@
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
 #include "base/threads/threads.h"
-#include "base/trace/event_log.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"

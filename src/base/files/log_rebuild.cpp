@@ -17,7 +17,6 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
-#include "platform/text/text.h"
 
 namespace zar {
 namespace {

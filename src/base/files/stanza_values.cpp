@@ -1,7 +1,5 @@
 #include "base/files/stanza_values.h"
 
-#include <algorithm>
-
 #include "platform/registry/profile.h"
 #include "platform/system_info.h"
 

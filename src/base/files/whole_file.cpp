@@ -1,6 +1,5 @@
 #include "base/files/whole_file.h"
 
-#include <algorithm>
 #include <span>
 
 #include "base/codes.h"

@@ -12,7 +12,6 @@
 #include "platform/files/files.h"
 #include "platform/files/run_time_files.h"
 #include "platform/processes/console.h"
-#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
 namespace zar {

@@ -1,6 +1,5 @@
 #include "base/text/dates.h"
 
-#include <algorithm>
 #include <mutex>
 
 #include "base/files/file_times.h"

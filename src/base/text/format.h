@@ -93,8 +93,7 @@ private:
         const Char* end = std::char_traits<Char>::find(text, size, Char());
         return {text, end ? static_cast<std::size_t>(end - text) : size};
     }
-    template <class View>
-    FormatArg(Kind kind, View text) : kind_(kind), bytes_(0), text_{text.data(), text.size()} {}
+    FormatArg(Kind kind, auto text) : kind_(kind), bytes_(0), text_{text.data(), text.size()} {}
 
     Kind kind_;
     std::uint8_t bytes_;

@@ -57,8 +57,7 @@ private:
     static constexpr std::size_t mostBlocks = 8;
 
     // The crew does this better than its owner; but its threads may have ended.
-    template <class Done>
-    void waitUntil(Lock& lock, Done&& done) {
+    void waitUntil(Lock& lock, auto&& done) {
         constexpr auto patience = std::chrono::milliseconds(50);
         while (!changed_.wait_for(lock, patience, done)) {
             lock.unlock();

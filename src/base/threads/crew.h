@@ -55,8 +55,7 @@ private:
         bool isCalled = false;
     };
 
-    template <class Work>
-    bool isGiven(const Work& work) try {
+    bool isGiven(const auto& work) try {
         give(work);
         return true;
     } catch (const std::bad_alloc&) {

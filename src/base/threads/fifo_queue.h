@@ -207,8 +207,7 @@ private:
 
     // Called without a lock. The reason to wake up is looked for under the one
     // for arriving entries, so none is missed.
-    template <class Reason>
-    Rc sleepUntil(Sleepers& sleepers, int waitSign, Reason reason) {
+    Rc sleepUntil(Sleepers& sleepers, int waitSign, auto reason) {
         const std::stop_token& stop = threadStopToken();
         const auto start = std::chrono::steady_clock::now();
         const std::stop_callback onStop(stop, [&] {
@@ -241,8 +240,7 @@ private:
     }
 
     // Under the lock for arriving entries. When memory is refused, nothing has changed.
-    template <class Change>
-    Rc add(Change change) {
+    Rc add(auto change) {
         try {
             change();
         } catch (const std::bad_alloc&) {
@@ -279,8 +277,7 @@ private:
         return std::exchange(posted_, false);
     }
 
-    template <class Work>
-    Rc consume(WakeFor wake, int waitSign, Work work) {
+    Rc consume(WakeFor wake, int waitSign, auto work) {
         while (!threadStopRequested()) {
             {
                 const Lock taking(taking_);

@@ -15,7 +15,6 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
-#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -7,7 +7,6 @@
 #include "base/codes.h"
 #include "base/product.h"
 #include "platform/files/files.h"
-#include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
 
 namespace zar {

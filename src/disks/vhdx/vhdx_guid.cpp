@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text/format.h"
-#include "base/text/strings.h"
 #include "base/text/uuid.h"
 
 namespace zar {

@@ -4,7 +4,6 @@
 #include "base/codes.h"
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/disk_chain.h"
-#include "disks/vhdx/disk_paths.h"
 #include "disks/vhdx/virtual_disk_api.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
@@ -114,8 +113,7 @@ private:
 };
 
 // Works on the disk of a handle.
-template <class Work>
-DWORD onDisk(HANDLE handle, Work work) {
+DWORD onDisk(HANDLE handle, auto work) {
     auto* const disk = objectOf<OpenDisk>(handle);
     return disk ? work(*disk) : ERROR_INVALID_HANDLE;
 }
@@ -219,8 +217,7 @@ DWORD setMetadata(HANDLE handle, const VhdxGuid& item, std::span<const BYTE> dat
     });
 }
 
-template <class Type>
-LibraryFunction function(const char* name, Type& function) {  // of the type that callers expect
+LibraryFunction function(const char* name, auto& function) {  // of the type that callers expect
     return exported(name, &function);
 }
 

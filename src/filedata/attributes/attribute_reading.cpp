@@ -3,7 +3,6 @@
 #include <string>
 
 #include "base/files/long_path.h"
-#include "base/messages/messages.h"
 #include "base/messages/print.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
@@ -15,7 +14,6 @@
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
-#include "platform/time.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
 

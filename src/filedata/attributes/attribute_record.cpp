@@ -5,8 +5,6 @@
 
 #include "base/current.h"
 #include "base/files/long_path.h"
-#include "base/messages/messages.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/change_mark.h"
 #include "filedata/blocks/named_stream_list.h"

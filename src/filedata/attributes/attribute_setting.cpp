@@ -14,7 +14,6 @@
 #include "platform/text/text.h"
 #include "platform/time.h"
 #include "system/paths/path_parsing.h"
-#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

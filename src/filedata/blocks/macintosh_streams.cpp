@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "filedata/blocks/mechanism.h"
-#include "filedata/blocks/named_stream_list.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"

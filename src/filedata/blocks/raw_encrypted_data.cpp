@@ -11,7 +11,6 @@
 #include "filedata/blocks/mechanism.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
-#include "object/attributes.h"
 #include "platform/files/files.h"
 #include "platform/files/folder.h"
 #include "platform/files/unnamed_file.h"

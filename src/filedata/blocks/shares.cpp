@@ -7,7 +7,6 @@
 #include "base/text/strings.h"
 #include "base/text/utf16_bytes.h"
 #include "base/trace/trace_diagnostics.h"
-#include "object/file_names.h"
 #include "platform/registry/registry.h"
 #include "platform/security/security.h"
 #include "platform/system_info.h"

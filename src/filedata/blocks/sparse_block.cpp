@@ -4,7 +4,6 @@
 //
 // A range is offset and length, 64 bits each, little-endian. Old blocks have a header of
 // two little-endian numbers, version (0 or 1, 16 bits) and number of ranges (32 bits).
-#include <algorithm>
 
 #include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"

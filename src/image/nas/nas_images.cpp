@@ -33,8 +33,7 @@ Rc tokenOf(const NasToken& field, OperationToken& token) {
     return {};
 }
 
-template <class Answer>
-RemoteOperation operationOf(const Answer& out) {
+RemoteOperation operationOf(const auto& out) {
     RemoteOperation told;
     told.code = out.processId;
     told.date = dateIn(out.startTime);

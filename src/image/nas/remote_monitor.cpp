@@ -7,7 +7,6 @@
 #include "backup/backup_controller.h"
 #include "backup/object_news.h"
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/trace/trace.h"
 #include "restore/restore_controller.h"
 #include "session/session.h"

@@ -19,8 +19,7 @@ constexpr int windowsAtOnce = 64;      // zeros take no room: a caller would hea
 constexpr char magic[] = {'Z', 'A', 'R', 'I', 'M', 'A', 'G', 'E'};
 constexpr DWORD damaged = 13;
 
-template <class T>
-std::span<const BYTE> bytesOf(const T& value) {
+std::span<const BYTE> bytesOf(const auto& value) {
     return {reinterpret_cast<const BYTE*>(&value), sizeof value};
 }
 

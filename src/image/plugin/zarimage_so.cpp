@@ -10,7 +10,6 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/text/dates.h"
 #include "image/image_records.h"
 #include "image/plugin/volume_stream.h"
@@ -160,8 +159,7 @@ std::int16_t open(const piImgGetIn& in, std::uint64_t size, std::optional<RawVol
     return volume->size() < size ? tooSmall : good;
 }
 
-template <class Work>
-std::int16_t guarded(Work work) {
+std::int16_t guarded(auto work) {
     try {
         return work();
     } catch (const std::bad_alloc&) {

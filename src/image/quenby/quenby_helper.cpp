@@ -15,7 +15,6 @@
 #include "image/quenby/private_file.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
-#include "session/codes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"

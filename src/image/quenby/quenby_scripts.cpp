@@ -9,13 +9,11 @@
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "image/codes.h"
 #include "image/quenby/private_file.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "session/codes.h"
 #include "system/machine/companion_products.h"
 
 namespace zar {

@@ -1,12 +1,10 @@
 #include "options/files/option_lines.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
-#include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/table/option_messages.h"

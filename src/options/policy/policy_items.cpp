@@ -5,11 +5,9 @@
 //     n  a number, high byte first; a text; or the items of a class or copy group
 #include <algorithm>
 #include <limits>
-#include <type_traits>
 
 #include "base/codes.h"
 #include "base/ebcdic.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/policy/policy_set.h"
@@ -132,8 +130,7 @@ private:
 };
 
 // Calls `take` for each item; an item that leaves its parent is rc::outOfSequence.
-template <class Taker>
-Rc forEachItem(ByteView bytes, Taker take) {
+Rc forEachItem(ByteView bytes, auto take) {
     ByteReader reader(bytes);
     while (reader.left() > 0) {
         const std::size_t length = reader.u16();

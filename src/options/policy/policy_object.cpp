@@ -1,6 +1,5 @@
 #include "options/policy/policy_object.h"
 
-#include <algorithm>
 #include <ranges>
 #include <utility>
 

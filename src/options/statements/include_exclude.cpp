@@ -1,10 +1,8 @@
 #include "options/statements/include_exclude.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/codes.h"
-#include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"

@@ -81,16 +81,12 @@ public:
 
     void add(Statement&& statement) { read_.push_back(std::move(statement)); }
     // Decides after the statements at the front for which `stays` is true.
-    template <class Condition>
-    void addBelow(Condition stays, Statement&& statement) {
+    void addBelow(auto stays, Statement&& statement) {
         auto place = read_.end();
         while (place != read_.begin() && stays(*std::prev(place))) --place;
         read_.insert(place, std::move(statement));
     }
-    template <class Condition>
-    std::size_t removeIf(Condition condition) {
-        return std::erase_if(read_, condition);
-    }
+    std::size_t removeIf(auto condition) { return std::erase_if(read_, condition); }
 
 private:
     std::deque<Statement> read_;

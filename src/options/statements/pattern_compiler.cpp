@@ -289,8 +289,7 @@ private:
 // --- The finished code ---
 
 // Calls `visit` with the place of each operation and of the one behind it.
-template <class Visitor>
-void forEachOperation(std::u16string_view code, Visitor visit) {
+void forEachOperation(std::u16string_view code, auto visit) {
     for (std::size_t at = 0, next = 0; code[at] != MXOP_END; at = next) {
         next = at + 1;
         if (code[at] == MXOP_LITERAL) next += 1u + code[at + 1];

@@ -25,9 +25,8 @@ bool matchesByTypeAlone(const ieEntry& entry) {
 }
 
 // Calls `visit` for each statement that applies until it answers true.
-template <class Visitor>
 void findEntries(const ieListAnchor& anchor, std::u16string_view name, IeKind kind, MatchCase rule,
-                 std::optional<IeMode> mode, Visitor visit) {
+                 std::optional<IeMode> mode, auto visit) {
     const MatchName wanted(name, rule);
     for (const auto& entry : listOf(anchor, kind)) {
         if (entry.kind != kind || (mode && entry.mode != *mode)) continue;

@@ -192,8 +192,7 @@ constexpr struct {
 };
 
 // Calls show(label, value) for each line of the domain lists.
-template <class Show>
-void forEachDomainLine(std::string_view label, const NameList& names, Show show) {
+void forEachDomainLine(std::string_view label, const NameList& names, auto show) {
     if (names.empty()) show(label, notSpecified);
     for (const std::u16string& name : names) show(label, std::u16string_view(name));
 }
@@ -237,8 +236,7 @@ std::u16string shownWords(const OptionRow& row, const clientOptions& options, st
 }
 
 // Of one of the options that together describe the replication servers.
-template <class Part>
-std::u16string shownServers(const clientOptions& options, Part part) {
+std::u16string shownServers(const clientOptions& options, auto part) {
     std::vector<std::u16string> values;
     for (const ReplServer& server : options.replServers) values.push_back(part(server));
     return shownNames(values);

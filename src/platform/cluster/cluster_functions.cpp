@@ -69,8 +69,7 @@ DWORD giveEntry(HANDLE list, DWORD index, DWORD* kind, WCHAR* name, DWORD* lengt
 }
 
 // Calls `work` with the item of the handle, alone.
-template <class Work>
-DWORD with(HANDLE handle, DWORD kind, Work work) {
+DWORD with(HANDLE handle, DWORD kind, auto work) {
     ClusterItem* const item = itemOf(handle, kind);
     if (!item) return ERROR_INVALID_HANDLE;
     const std::lock_guard lock(theCluster().mutex());
@@ -78,8 +77,7 @@ DWORD with(HANDLE handle, DWORD kind, Work work) {
 }
 
 // The state of the item, once `tell` has told what else is asked.
-template <class Tell>
-DWORD stateOf(HANDLE handle, DWORD kind, Tell tell) {
+DWORD stateOf(HANDLE handle, DWORD kind, auto tell) {
     DWORD state = unknownClusterState;
     const DWORD error = with(handle, kind, [&](ClusterItem& item) {
         state = theCluster().stateOf(item);
@@ -90,8 +88,7 @@ DWORD stateOf(HANDLE handle, DWORD kind, Tell tell) {
     return unknownClusterState;
 }
 
-template <class Work>
-DWORD withBoth(HANDLE one, DWORD kind, HANDLE other, DWORD otherKind, Work work) {
+DWORD withBoth(HANDLE one, DWORD kind, HANDLE other, DWORD otherKind, auto work) {
     ClusterItem* const second = itemOf(other, otherKind);
     if (!second) return ERROR_INVALID_HANDLE;
     return with(one, kind, [&](ClusterItem& first) { return work(first, *second); });
@@ -156,8 +153,7 @@ DWORD setMaintenance(ClusterItem& item, std::span<const BYTE> in) {
     return 0;
 }
 
-template <class Record>
-std::span<const BYTE> bytesOf(const Record& record) {
+std::span<const BYTE> bytesOf(const auto& record) {
     return {reinterpret_cast<const BYTE*>(&record), sizeof record};
 }
 

@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -25,7 +24,6 @@
 #include "platform/machine.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/mounts_of_users.h"

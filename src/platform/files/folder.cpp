@@ -2,12 +2,9 @@
 
 #include <fcntl.h>
 #include <sys/sysmacros.h>
-#include <sys/xattr.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
-#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/object_ref.h"

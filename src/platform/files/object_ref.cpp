@@ -44,8 +44,7 @@ ssize_t ObjectRef::attributeNames(char* names, std::size_t size) const {
 
 // The kernel wants leave to write for a "user." attribute. An owner can give it to
 // himself, and takes it back.
-template <class Change>
-int ObjectRef::asOwner(Change&& change) const {
+int ObjectRef::asOwner(auto&& change) const {
     struct statx facts;
     if (change() == 0) return 0;
     if (errno != EACCES || status(facts) != 0 || facts.stx_mode & S_IWUSR) return -1;

@@ -39,8 +39,7 @@ private:
     };
     Door door() const;
 
-    template <class Change>
-    int asOwner(Change&& change) const;
+    int asOwner(auto&& change) const;
 
     int descriptor_ = -1;
     bool pathOnly_ = false;

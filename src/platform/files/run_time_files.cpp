@@ -8,7 +8,6 @@
 #include <string>
 
 #include "platform/errors.h"
-#include "platform/machine.h"
 #include "platform/names/path_map.h"
 
 using namespace zar;

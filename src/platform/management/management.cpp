@@ -6,7 +6,6 @@
 #include "platform/system_info.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
-#include "platform/text/text.h"
 
 namespace zar {
 

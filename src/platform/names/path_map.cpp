@@ -1,7 +1,6 @@
 #include "platform/names/path_map.h"
 
 #include <limits.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>

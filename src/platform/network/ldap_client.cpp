@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 #include <strings.h>
-#include <sys/time.h>
 
 #include <algorithm>
 #include <memory>

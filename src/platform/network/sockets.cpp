@@ -1,7 +1,5 @@
 #include "platform/network/sockets.h"
 
-#include <arpa/inet.h>
-#include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>

@@ -1,7 +1,6 @@
 #include "platform/processes/process.h"
 
 #include <fcntl.h>
-#include <grp.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -25,7 +24,6 @@
 #include "platform/security/token.h"
 #include "platform/text/buffers.h"
 #include "platform/text/unicode.h"
-#include "platform/time.h"
 
 namespace zar {
 namespace {

@@ -15,7 +15,6 @@
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
-#include "platform/processes/handles.h"
 #include "platform/table.h"
 
 namespace {

@@ -16,7 +16,6 @@
 #include "platform/registry/registry_file.h"
 #include "platform/registry/registry_hives.h"
 #include "platform/system_info.h"
-#include "platform/text/unicode.h"
 
 namespace zar {
 namespace {

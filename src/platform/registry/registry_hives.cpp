@@ -1,6 +1,5 @@
 #include "platform/registry/registry_hives.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,7 +10,6 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/parts.h"
-#include "platform/text/unicode.h"
 
 namespace zar {
 namespace {

@@ -1,4 +1,3 @@
-#include <bit>
 #include <cstring>
 
 #include "platform/little_endian.h"

@@ -1,8 +1,6 @@
 #include "platform/snapshots/btrfs_differences.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>

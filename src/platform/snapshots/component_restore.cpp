@@ -1,6 +1,5 @@
 #include "platform/snapshots/component_restore.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 

@@ -9,11 +9,9 @@
 #include <filesystem>
 
 #include "platform/errors.h"
-#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/snapshot_maker.h"
-#include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {

@@ -40,8 +40,7 @@ public:
         DWORD error;
         std::string output;
     };
-    template <class Ask>
-    Listed listed(const std::string& question, Ask ask) {
+    Listed listed(const std::string& question, auto ask) {
         {
             const std::lock_guard lock(mutex_);
             if (const auto known = listed_.find(question); known != listed_.end()) return known->second;

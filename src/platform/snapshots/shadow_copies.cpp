@@ -513,8 +513,7 @@ private:
         return found == document_.elements.end() ? nullptr : &*found;
     }
 
-    template <class Work>
-    HRESULT with(const GUID& snapshotId, Work work) {
+    HRESULT with(const GUID& snapshotId, auto work) {
         for (const KeptSnapshot& one : keptSnapshots())
             if (one.id() == snapshotId) return work(one);
         return VSS_E_OBJECT_NOT_FOUND;

@@ -1,8 +1,6 @@
 // BackupRead and BackupSeek: an object's protection, link, data and named streams,
 // one after the other, each behind its header.
-#include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>

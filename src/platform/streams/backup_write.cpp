@@ -1,6 +1,5 @@
 // BackupWrite: takes what BackupRead gave, in pieces of any size, and puts it into an
 // open object.
-#include <sys/stat.h>
 
 #include <algorithm>
 

@@ -19,14 +19,12 @@ struct Request {
     std::span<BYTE> out;
     DWORD returned = 0;
 
-    template <class Record>
-    bool read(Record& record) const {
+    bool read(auto& record) const {
         if (in.size() < sizeof record) return failWith(ERROR_INVALID_PARAMETER);
         std::memcpy(&record, in.data(), sizeof record);
         return true;
     }
-    template <class Record>
-    bool answer(const Record& record) {
+    bool answer(const auto& record) {
         if (out.size() < sizeof record) return failWith(ERROR_INSUFFICIENT_BUFFER);
         std::memcpy(out.data(), &record, sizeof record);
         returned = sizeof record;

@@ -64,8 +64,7 @@ std::uint64_t mountIdOf(const std::string& path) {
 }
 
 // Each line of the table that can be read.
-template <class Take>
-void forEachLine(Take take, const std::string& process = "self") {
+void forEachLine(auto take, const std::string& process = "self") {
     std::string table;
     if (readWholeFile("/proc/" + process + "/mountinfo", table) != 0) return;
     for (std::string_view rest = table; !rest.empty();) {

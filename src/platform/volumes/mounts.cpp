@@ -178,8 +178,7 @@ void MountMemory::use(Paths paths) {
     paths_.store(kept_.back().get(), std::memory_order_release);
 }
 
-template <class Change>
-void MountMemory::change(Change change) {
+void MountMemory::change(auto change) {
     const std::lock_guard lock(mutex_);
     const Descriptor others = lockOf(file_);
     Paths paths;

@@ -57,8 +57,7 @@ private:
     DWORD read(Paths& paths) const;
     // Lets a function change what all processes of this machine have seen; when it answers
     // true, that is kept.
-    template <class Change>
-    void change(Change change);
+    void change(auto change);
     void use(Paths paths);  // under the mutex
 
     const std::string file_;

@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "base/codes.h"
-#include "base/text/name_tests.h"
 #include "filespace/known_names.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"

@@ -2,7 +2,6 @@
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
-#include "filespace/known_names.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"

@@ -10,7 +10,6 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
-#include "base/text/name_tests.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"

@@ -31,7 +31,6 @@
 #include "vm/mount/offloaded_volumes.h"
 #include "vm/mount/target_mounter.h"
 #include "vm/mover/backup_queries.h"
-#include "vm/tables/object_names.h"
 
 namespace zar {
 namespace {

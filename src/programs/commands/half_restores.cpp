@@ -21,7 +21,6 @@
 #include "restore/writing/earlier_runs.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
-#include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "snapshot/noted_copy.h"
 #include "system/codes.h"

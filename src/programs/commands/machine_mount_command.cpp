@@ -6,7 +6,6 @@
 #include <ranges>
 
 #include "base/messages/messages.h"
-#include "base/text/case_map.h"
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
 #include "base/text/strings.h"

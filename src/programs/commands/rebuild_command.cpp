@@ -11,7 +11,6 @@
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
-#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
@@ -24,7 +23,6 @@
 #include "programs/stored_run.h"
 #include "session/session.h"
 #include "settings/option_ids.h"
-#include "system/paths/file_removal.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"
 

@@ -319,8 +319,7 @@ public:
     }
 
 private:
-    template <class Sum>
-    void ask(Sum sum) {
+    void ask(auto sum) {
         if (!outputTakesCodes() || wantedDetail() == Detail::quiet) return;
         asked_ = std::async(std::launch::async, [this, sum = std::move(sum)]() mutable {
             std::uint64_t bytes = 0;

@@ -10,7 +10,6 @@
 
 #include "admin/crash_report.h"
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/files/files.h"
 #include "base/files/log_listener.h"
 #include "base/files/long_path.h"

@@ -25,8 +25,7 @@ struct Record {
     Sha1Value digest{};
     WideText<32> storagePool;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("sequence", sequence);
         field("add time", addTime);
         field("chunk size", chunkSize);

@@ -60,8 +60,7 @@ private:
         std::uint16_t KeyLength = 0, RecordLength = 0;
         dsDate created, reset, lastAccess;
 
-        template <class Visitor>
-        void fields(Visitor&& field) {
+        void fields(auto&& field) {
             field("bInitialized", bInitialized);
             field("uiVersion", uiVersion);
             field("MaxDBSize", MaxDBSize);

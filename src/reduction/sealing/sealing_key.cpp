@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/codes.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/cipher.h"
 #include "reduction/codes.h"

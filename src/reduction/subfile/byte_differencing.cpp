@@ -66,8 +66,7 @@ public:
     }
 
 private:
-    template <class Take>
-    void forEach(ByteView base, const Take& take) const {
+    void forEach(ByteView base, const auto& take) const {
         if (places_.empty()) return;
         RollingHash hash(base.data());
         for (std::uint32_t place = 0;; ++place) {

@@ -48,8 +48,7 @@ struct CachedBase {
     std::uint16_t nameLength = 0;
     std::uint32_t stillInUse = 0;  // when the list was written
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("key", key);
         field("next", next);
         field("previous", previous);
@@ -119,8 +118,7 @@ private:
         std::uint64_t cacheSize = 0, bytesUsed = 0;
         std::uint32_t epoch = 0, top = 0, bottom = 0;
 
-        template <class Visitor>
-        void fields(Visitor&& field) {
+        void fields(auto&& field) {
             field("version", version);
             field("", Gap<2>{});
             field("records", records);

@@ -6,7 +6,6 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
-#include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"

@@ -2,14 +2,11 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 
 #include "base/codes.h"
-#include "base/files/long_path.h"
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
@@ -18,7 +15,6 @@
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
-#include "platform/security/changed_security.h"
 #include "restore/choosing/destination_names.h"
 #include "restore/choosing/object_choice.h"
 #include "restore/choosing/selection.h"

@@ -1,7 +1,5 @@
 #include "restore/receiving/batch_answer.h"
 
-#include <utility>
-
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -9,7 +7,6 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "restore/codes.h"
-#include "restore/writing/object_questions.h"
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"

@@ -6,11 +6,9 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
-#include "base/messages/messages.h"
 #include "base/messages/warning.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
-#include "object/file_names.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
 #include "restore/receiving/batch_answer.h"

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "restore/codes.h"
 #include "session/session.h"

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/trace/trace.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"

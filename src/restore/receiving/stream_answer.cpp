@@ -9,7 +9,6 @@
 #include "base/trace/trace.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
-#include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "platform/files/restore_notes.h"
@@ -107,8 +106,7 @@ Rc StreamAnswer::partStands() {
 
 // --- Objects ---
 
-template <class Verb>
-Rc StreamAnswer::take(const Verb& verb, BackupObject& object) {
+Rc StreamAnswer::take(const auto& verb, BackupObject& object) {
     SessionObject& session = *restObj_.sessP;
     const TextRules rules = session.textRules().with(Unicode::byMarker);
     const auto appType = static_cast<std::uint32_t>(session.options()->appType);

@@ -78,8 +78,7 @@ private:
     Rc objectBegins(const std::optional<Verb>& verb, NextObject& next);
     template <class Verb>
     Rc answerEnds(const std::optional<Verb>& verb, NextObject& next);
-    template <class Verb>
-    Rc take(const Verb& verb, BackupObject& object);
+    Rc take(const auto& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
     bool isWantedFolder(Object& object, Rc& told);
     bool asksForRights(Object& folder);

@@ -1,10 +1,7 @@
 #include "restore/receiving/streamed_restore.h"
 
-#include <utility>
-
 #include "base/answer.h"
 #include "base/codes.h"
-#include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
@@ -16,7 +13,6 @@
 #include "restore/receiving/stream_answer.h"
 #include "restore/restore_controller.h"
 #include "restore/writing/earlier_runs.h"
-#include "restore/writing/object_questions.h"
 #include "session/codes.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"

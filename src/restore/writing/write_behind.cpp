@@ -24,8 +24,7 @@ void write(WholeObject& object, cmExpandObj& expander, std::span<std::uint8_t> r
     if (object.stands) object.stream = {};  // the next ones take its memory, while it is still at hand
 }
 
-template <class Take>
-Rc expandTo(Take&& take, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
+Rc expandTo(auto&& take, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
     expander.init();
     CmStatus status = CmStatus::needInput;
     while (status != CmStatus::finished) {

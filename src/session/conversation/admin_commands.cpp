@@ -1,6 +1,5 @@
 #include "session/conversation/admin_commands.h"
 
-#include "base/ebcdic.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "session/session.h"

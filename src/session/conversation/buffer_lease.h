@@ -96,10 +96,7 @@ public:
         return view_ && view_->is<Verb>();
     }
     // rc::outOfSequence for another verb, or one with a field outside itself.
-    template <class Verb>
-    Rc read(Verb& verb) const {
-        return view_ ? readVerb(*view_, verb) : rc::outOfSequence;
-    }
+    Rc read(auto& verb) const { return view_ ? readVerb(*view_, verb) : rc::outOfSequence; }
 
     // The buffer, to pass it on unchanged or to answer in it.
     BufferLease take() {

@@ -9,7 +9,6 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "session/transport/comm_object.h"
-#include "wire/restore_verbs.h"
 #include "wire/transaction_verbs.h"
 
 namespace zar {

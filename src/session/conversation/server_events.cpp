@@ -5,9 +5,7 @@
 #include <memory>
 #include <span>
 
-#include "base/ebcdic.h"
 #include "base/files/log_file.h"
-#include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/session.h"

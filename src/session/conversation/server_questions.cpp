@@ -1,12 +1,10 @@
 #include "session/conversation/server_questions.h"
 
 #include "base/codes.h"
-#include "base/environment.h"
 #include "base/files/log_file.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"

@@ -31,8 +31,7 @@
 namespace zar {
 namespace {
 
-template <class Verb>
-Rc query(VerbParty& party, const Verb& verb) {
+Rc query(VerbParty& party, const auto& verb) {
     if (Rc rc = cuBeginTxn(party); rc.failed()) {
         ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20135, rc));
         return rc;

@@ -39,8 +39,7 @@ std::uint64_t numberIn(std::string_view& line) {
     return number;
 }
 
-template <class Use>
-void forEachLine(const std::string& text, const Use& use) {
+void forEachLine(const std::string& text, const auto& use) {
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);)
         if (!line.empty()) use(std::string_view(line));

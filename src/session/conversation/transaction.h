@@ -62,8 +62,7 @@ private:
 };
 
 // A transaction of one verb.
-template <class Verb>
-Rc sendInTransaction(SessionObject& session, const Verb& verb, Unicode unicode = Unicode::no) {
+Rc sendInTransaction(SessionObject& session, const auto& verb, Unicode unicode = Unicode::no) {
     Transaction transaction(session);
     if (Rc rc = transaction.begin(); rc.failed()) return rc;
     if (Rc rc = send(session, verb, unicode); rc.failed()) return rc;

@@ -45,8 +45,7 @@ protected:
 
 // rc::nameTooLong and rc::invalidParameter when a text of the verb cannot travel, rc::commEnded without a
 // buffer; nothing was sent then.
-template <class Verb>
-Rc send(VerbParty& party, const Verb& verb, Unicode unicode = Unicode::no) {
+Rc send(VerbParty& party, const auto& verb, Unicode unicode = Unicode::no) {
     BufferLease buffer = party.getBuffer();
     if (!buffer) return rc::commEnded;
     if (Rc rc = writeVerb(verb, buffer.room(), party.textRules().with(unicode)); rc.failed()) return rc;

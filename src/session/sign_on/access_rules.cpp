@@ -2,7 +2,6 @@
 
 #include "base/codes.h"
 #include "base/text/strings.h"
-#include "session/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -31,8 +30,7 @@ struct RuleNames {
         InsertSlashHack(hl, llSent, space.dirDelimiter, applTypeOf(session));
     }
 
-    template <class Verb>
-    void fill(Verb& verb, const AccessRule& rule) const {
+    void fill(auto& verb, const AccessRule& rule) const {
         verb.repository = rule.repository;
         verb.node = node;
         verb.owner = rule.owner;
@@ -52,8 +50,7 @@ Rc cuAuthDef(SessionObject& session, const AccessRule& rule) {
     return sendInTransaction(session, define);
 }
 
-template <class Verb>
-Rc take(const SessionObject& session, const Verb& verb, Unicode unicode, AccessRule& rule) {
+Rc take(const SessionObject& session, const auto& verb, Unicode unicode, AccessRule& rule) {
     const TextRules rules = session.textRules();
     std::u16string hl, ll;
     FirstFailure failure;

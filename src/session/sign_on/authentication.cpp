@@ -1,7 +1,5 @@
 #include "session/sign_on/authentication.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

@@ -1,7 +1,6 @@
 #include "session/sign_on/connecting.h"
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/trace/trace.h"
 #include "reduction/key_ring.h"
 #include "session/codes.h"

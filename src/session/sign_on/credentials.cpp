@@ -4,7 +4,6 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
-#include "session/codes.h"
 #include "session/sign_on/authentication.h"
 #include "system/codes.h"
 

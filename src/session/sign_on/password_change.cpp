@@ -5,10 +5,7 @@
 
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "options/codes.h"
-#include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "session/prompts.h"

@@ -4,7 +4,6 @@
 
 #include "base/ebcdic.h"
 #include "platform/text/letters.h"
-#include "platform/text/text.h"
 #include "session/session.h"
 
 namespace zar {

@@ -1,11 +1,9 @@
 #include "session/sign_on/password_file.h"
 
 #include <algorithm>
-#include <chrono>
 #include <functional>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/installation_key.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
@@ -130,8 +128,7 @@ void removeValue(std::u16string_view place, std::u16string_view name) {
 
 // A computer with a new name has its key under the one before: the only one that is kept here. Of several
 // nobody can tell which is meant.
-template <class ReadKeys>
-Rc readOnlyKey(const ReadKeys& readKeys, std::vector<Secret>& keys) {
+Rc readOnlyKey(const auto& readKeys, std::vector<Secret>& keys) {
     FirstFailure failure;
     for (const std::u16string& node : Key(nodes, Key::Missing::leave).subkeys())
         for (const std::u16string& server : Key(placeOf(nodes, node), Key::Missing::leave).subkeys()) {

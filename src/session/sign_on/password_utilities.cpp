@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/text/words.h"

@@ -1,6 +1,5 @@
 #include "session/sign_on/proxy_nodes.h"
 
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"

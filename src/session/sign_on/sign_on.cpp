@@ -2,12 +2,10 @@
 
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/files/log_file.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
-#include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "reduction/key_ring.h"
 #include "session/codes.h"

@@ -10,7 +10,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
-#include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/prompts.h"

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
@@ -29,10 +28,7 @@ namespace zar {
 namespace {
 
 // Others go on, whatever one client's connection comes to.
-template <class Work>
-void attempt(Work&& work) noexcept try {
-    work();
-} catch (const std::exception& failure) {
+void attempt(auto&& work) noexcept try { work(); } catch (const std::exception& failure) {
     try {
         (void)errorLogWrite(formatNarrow("A client's session could not go on: %s\n", failure.what()));
     } catch (const std::exception&) {

@@ -7,7 +7,6 @@
 
 #include "base/codes.h"
 #include "base/crc32.h"
-#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/hex_text.h"
@@ -16,7 +15,6 @@
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "platform/network/sockets.h"
 #include "reduction/packing.h"
 #include "session/codes.h"
 #include "session/conversation/refusals.h"

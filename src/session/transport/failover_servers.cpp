@@ -3,13 +3,11 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/replication.h"
-#include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "session/codes.h"

@@ -4,7 +4,6 @@
 #include <random>
 
 #include "base/codes.h"
-#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
@@ -238,8 +237,7 @@ void SharedMemoryTransport::abort() {
 }
 
 // The condition answers whether the wait is over; the event is set when that may have changed.
-template <class Condition>
-Rc SharedMemoryTransport::waitUntil(Condition&& condition, HANDLE event) {
+Rc SharedMemoryTransport::waitUntil(auto&& condition, HANDLE event) {
     auto silentSince = steady_clock::now();
     while (true) {
         if (threadStopRequested()) return rc::abortedByUser;

@@ -35,8 +35,7 @@ private:
     Rc announce(std::uint32_t port, std::uint32_t session);
     void ready();
     void hangUp();
-    template <class Condition>
-    Rc waitUntil(Condition&& condition, HANDLE event);
+    Rc waitUntil(auto&& condition, HANDLE event);
 
     SharedRing in_, out_;
     // Each end has an object that is there as long as its process lives.

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/threads/shutdown.h"

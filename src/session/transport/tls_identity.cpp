@@ -2,10 +2,8 @@
 
 #include <openssl/x509v3.h>
 
-#include <algorithm>
 #include <cstring>
 #include <memory>
-#include <string>
 
 #include "base/trace/trace.h"
 #include "platform/network/sockets.h"

@@ -1,5 +1,3 @@
-#include <iterator>
-
 #include "storage/admin/commands.h"
 
 namespace zar {

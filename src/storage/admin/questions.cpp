@@ -75,8 +75,7 @@ Seconds lastBackupOf(const StoredFileSpace& fileSpace) {
 }
 
 // Each file space that the command's operands name, with its node.
-template <class Take>
-Rc forFileSpaces(ObjectCatalogue& catalogue, const AdminCommand& command, Take&& take) {
+Rc forFileSpaces(ObjectCatalogue& catalogue, const AdminCommand& command, auto&& take) {
     const Pattern node(command.operand(0)), name(command.operand(1));
     std::vector<std::pair<std::int64_t, std::string>> nodes;
     {

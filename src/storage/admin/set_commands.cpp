@@ -1,5 +1,4 @@
 // Backup sets that the server keeps; see kept_sets.h.
-#include <algorithm>
 #include <charconv>
 #include <chrono>
 

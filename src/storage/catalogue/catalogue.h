@@ -146,8 +146,7 @@ struct StoredFileSpace {
     std::uint64_t protectSize = 0;
 
     // In the order of the table.
-    template <class Take>
-    void columns(Take&& take) {
+    void columns(auto&& take) {
         take(id, node, name, type, info, delimiter, codePage, occupancy, capacity, backStart, backComplete,
              imageDate, deletion, lastBackup, lastArchive, lastMigration, maxPathLength, objectCount,
              entityName, entityType, parentName, macAddress, entityInfo, protectSize);

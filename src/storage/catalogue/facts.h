@@ -73,8 +73,7 @@ protected:
 class FactWriter : private FactHistory {
 public:
     // A kind is 1 to 7.
-    template <class Kind>
-    void begin(Kind kind) {
+    void begin(auto kind) {
         put(static_cast<std::uint8_t>(kind), Part::kind);
         enter(static_cast<std::size_t>(kind));
     }

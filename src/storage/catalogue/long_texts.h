@@ -24,8 +24,7 @@ inline void cutLongTexts(StoredVersion& version) {
 }
 
 // The version's texts in an answer.
-template <class Answer>
-void setTexts(Answer& answer, StoredVersion version) {
+void setTexts(auto& answer, StoredVersion version) {
     cutLongTexts(version);
     answer.hl.setWire(version.name.hl);
     answer.ll.setWire(version.name.ll);

@@ -1,6 +1,5 @@
 #include "storage/catalogue/named_moment.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "storage/settings/sound_time.h"

@@ -1,7 +1,5 @@
 #include "storage/catalogue/node_keys.h"
 
-#include <string>
-
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "reduction/digest.h"

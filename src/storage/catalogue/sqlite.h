@@ -115,8 +115,7 @@ public:
         return runGroups(statement, [&](const auto& next) { next(values...); });
     }
     // The same for values that come in groups: give(next) calls next(values...) for each.
-    template <class Give>
-    Rc runGroups(const char* statement, Give&& give) {
+    Rc runGroups(const char* statement, auto&& give) {
         Rc rc;
         sqlite3_stmt* const prepared = prepare(statement, rc);
         if (!prepared) return rc;

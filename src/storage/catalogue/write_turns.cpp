@@ -1,7 +1,6 @@
 #include "storage/catalogue/write_turns.h"
 
 #include <algorithm>
-#include <iterator>
 #include <thread>
 #include <utility>
 

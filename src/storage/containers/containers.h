@@ -158,8 +158,7 @@ public:
         bool sound() const { return left() == 0 && (stream_.hasDigest || crc_ == stream_.crc); }
         // All that is left, as much at a time as the room takes. rc::crcMismatch when it is not what had been
         // stored.
-        template <class Take>
-        Rc readAll(std::span<std::uint8_t> room, Take&& take) {
+        Rc readAll(std::span<std::uint8_t> room, auto&& take) {
             while (left() > 0) {
                 const auto some =
                     room.first(static_cast<std::size_t>(std::min<std::uint64_t>(left(), room.size())));

@@ -75,8 +75,7 @@ void putRow(std::vector<std::uint8_t>& out, const SqlRows& row) {
     }
 }
 
-template <class Next>
-void bindValue(ByteReader& reader, Next&& next) {
+void bindValue(ByteReader& reader, auto&& next) {
     switch (reader.u8()) {
         case SQLITE_INTEGER:
             return next(static_cast<std::int64_t>(reader.u64()));

@@ -11,7 +11,6 @@
 #include "storage/containers/stored_verbs.h"
 #include "storage/object_store.h"
 #include "wire/data_verbs.h"
-#include "wire/verb_reader.h"
 
 namespace zar {
 namespace {

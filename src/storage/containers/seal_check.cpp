@@ -10,11 +10,9 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
 #include "system/paths/unc_names.h"
-#include "verbs/group_queries.h"
 #include "verbs/network_attributes.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
-#include "wire/verb_reader.h"
 
 namespace zar {
 

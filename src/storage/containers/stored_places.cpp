@@ -1,7 +1,6 @@
 #include "storage/containers/stored_places.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace zar {
 namespace {

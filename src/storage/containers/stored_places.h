@@ -46,8 +46,7 @@ private:
 
 // Gives all of a container to step(streams), some at a time. What comes next is behind the last one that step
 // has left in there.
-template <class Step>
-Rc forPlacedStreams(ObjectCatalogue& catalogue, std::uint32_t container, Step&& step) {
+Rc forPlacedStreams(ObjectCatalogue& catalogue, std::uint32_t container, auto&& step) {
     PlacedStreams all(catalogue);
     PlacedStream last;
     Rc rc = all.find(container);
@@ -68,9 +67,8 @@ inline Rc tellAgain(ObjectChanges& changes, const PlacedStream& placed) {
 }
 
 // With a writer, whose data has come to the disk, they are told in its container.
-template <class Change>
 Rc changeObjects(ObjectCatalogue& catalogue, const PolicySet& policy, ContainerStore::Writer* writer,
-                 Change&& change) {
+                 auto&& change) {
     SqlTransaction transaction(catalogue.sql());
     if (transaction.begun().failed()) return transaction.begun();
     ObjectChanges changes(catalogue, policy, secondsNow());

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "session/codes.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
 #include "wire/verb_reader.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"

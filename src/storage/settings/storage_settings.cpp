@@ -78,8 +78,7 @@ std::u16string capitals(std::u16string text) {
     return text;
 }
 
-template <class T>
-bool readNumber(const std::u16string& word, T& number) {
+bool readNumber(const std::u16string& word, auto& number) {
     const std::string digits = toUtf8(word);
     const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
     return !digits.empty() && result.ec == std::errc() && result.ptr == digits.data() + digits.size();

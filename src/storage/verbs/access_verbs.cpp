@@ -1,6 +1,5 @@
 // Rules by which a node lets others read its objects; read_rights.h applies them.
 #include <algorithm>
-#include <string>
 #include <utility>
 #include <vector>
 
@@ -62,8 +61,7 @@ std::uint16_t checkReader(ChangeRun& run, ByteView name) {
     return rc.failed() ? abortReason::of(rc) : known ? std::uint16_t{0} : abortReason::noMatch;
 }
 
-template <class Verb>
-std::uint16_t define(ChangeRun& run, const Verb& verb) {
+std::uint16_t define(ChangeRun& run, const auto& verb) {
     if (verb.node.empty() ||
         (verb.repository != Repository::backup && verb.repository != Repository::archive))
         return abortReason::notServed;

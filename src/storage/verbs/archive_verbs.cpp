@@ -215,8 +215,7 @@ ArchiveFacts factsOf(const ChangeRun& run, std::uint32_t mgmtClass, ByteView des
     return facts;
 }
 
-template <class Verb>
-std::uint16_t archIns(ChangeRun& run, const Verb& verb) {
+std::uint16_t archIns(ChangeRun& run, const auto& verb) {
     NewVersion version;
     if (const std::uint16_t refused = takeVersion(run, verb, Repository::archive, version)) return refused;
     version.archive = factsOf(run, version.mgmtClass, verb.descr.wire());

@@ -54,8 +54,7 @@ std::uint16_t insert(ChangeRun& run, NewVersion& version) {
         run.objects.addMembers(id, run.group.type, std::exchange(run.group.waiting, {}), run.context.node));
 }
 
-template <class Verb>
-std::uint16_t backIns(ChangeRun& run, const Verb& verb) {
+std::uint16_t backIns(ChangeRun& run, const auto& verb) {
     NewVersion version;
     if constexpr (requires { verb.groupObjId; })
         if (verb.groupObjId != 0) version.group = Membership{verb.groupType, verb.groupObjId};
@@ -65,8 +64,7 @@ std::uint16_t backIns(ChangeRun& run, const Verb& verb) {
 
 // --- Other changes to objects ---
 
-template <class Verb>
-ObjectKey nameOf(const Verb& verb) {
+ObjectKey nameOf(const auto& verb) {
     return {verb.fsID, verb.objType, verb.hl.wire(), verb.ll.wire()};
 }
 
@@ -89,8 +87,7 @@ std::uint16_t backRebind(ChangeRun& run, const verb::BackRebind& verb) {
     return rc == rc::notFound ? 0 : abortReason::of(rc);
 }
 
-template <class Verb>
-std::uint16_t backRename(ChangeRun& run, const Verb& verb) {
+std::uint16_t backRename(ChangeRun& run, const auto& verb) {
     if (const std::uint16_t refused = run.own(verb.fsID)) return refused;
     bool merge = false;
     if constexpr (requires { verb.merge; }) merge = verb.merge != 0 || verb.forceMerge != 0;

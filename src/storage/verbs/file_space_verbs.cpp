@@ -51,8 +51,7 @@ Rc sendFileSpace(ClientSession& session, const StoredFileSpace& fs) {
     return send(session.line, answer);
 }
 
-template <class Question>
-Rc fileSpaces(ClientSession& session, const Question& question) {
+Rc fileSpaces(ClientSession& session, const auto& question) {
     const ByteView name = question.fsName.wire();
     CataloguePool::Lease catalogue;
     ReadRights rights;
@@ -126,8 +125,7 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     return abortReason::of(rc);
 }
 
-template <class Verb>
-std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
+std::uint16_t fsUpd(ChangeRun& run, const auto& verb) {
     StoredFileSpace* known = nullptr;
     if (const std::uint16_t refused = run.own(verb.fsID, known)) return refused;
     StoredFileSpace record = *known;

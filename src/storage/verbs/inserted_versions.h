@@ -10,8 +10,7 @@ namespace zar {
 
 // --- File space and class. 0, or the reason for an abort. ---
 
-template <class Verb>
-std::uint16_t placeByNumber(ChangeRun& run, const Verb& verb, NewVersion& version) {
+std::uint16_t placeByNumber(ChangeRun& run, const auto& verb, NewVersion& version) {
     StoredFileSpace* fileSpace = nullptr;
     if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
     version.name.fileSpace = fileSpace->id;
@@ -20,8 +19,7 @@ std::uint16_t placeByNumber(ChangeRun& run, const Verb& verb, NewVersion& versio
     return 0;
 }
 
-template <class Verb>
-std::uint16_t placeByName(ChangeRun& run, const Verb& verb, NewVersion& version) {
+std::uint16_t placeByName(ChangeRun& run, const auto& verb, NewVersion& version) {
     StoredFileSpace* fileSpace = nullptr;
     if (const std::uint16_t refused = run.ownByName(verb.fsName.wire(), fileSpace)) return refused;
     version.name.fileSpace = fileSpace->id;
@@ -40,8 +38,7 @@ std::uint16_t placeByName(ChangeRun& run, const Verb& verb, NewVersion& version)
 // under the session's key, which ends with the session.
 std::uint16_t keepObjectKey(ChangeRun& run, const SecretBytes& key, NewVersion& version);
 
-template <class Verb>
-std::uint16_t takeVersion(ChangeRun& run, const Verb& verb, Repository repository, NewVersion& version) {
+std::uint16_t takeVersion(ChangeRun& run, const auto& verb, Repository repository, NewVersion& version) {
     version.name = {0, verb.objType, verb.hl.wire(), verb.ll.wire(), repository};
     version.owner = verb.owner.wire();
     version.info = verb.objInfo;

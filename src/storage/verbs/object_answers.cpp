@@ -49,8 +49,7 @@ ByteView infoOfDamaged(ByteView info, std::vector<std::uint8_t>& room) {
     return room;
 }
 
-template <class Answer>
-void fill(Answer& answer, const StoredVersion& version) {
+void fill(auto& answer, const StoredVersion& version) {
     setTexts(answer, version);
     answer.copyGroup = version.copyGroup;
     answer.mgmtClass = version.mgmtClass;
@@ -83,8 +82,7 @@ void addGroups(const StoredVersion& version, std::span<const Membership> members
 }
 
 // What a restore needs in front of differences.
-template <class Answer>
-Rc addBase(ObjectCatalogue& catalogue, Answer& answer, std::vector<std::uint8_t>& info) {
+Rc addBase(ObjectCatalogue& catalogue, auto& answer, std::vector<std::uint8_t>& info) {
     SqlRows row = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", answer.groupObjId);
     if (!row.next()) return row.result();
     StoredVersion base = readVersion(row);
@@ -144,8 +142,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
     return session.endQuestion(found ? 0 : abortReason::noMatch);
 }
 
-template <class Question>
-ObjectFilter filterOf(const Question& question) {
+ObjectFilter filterOf(const auto& question) {
     ObjectFilter filter;
     filter.fileSpace = question.fsID;
     filter.type = question.objType;

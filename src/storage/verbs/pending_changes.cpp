@@ -4,16 +4,13 @@
 #include <array>
 #include <utility>
 
-#include "backup/codes.h"
 #include "base/codes.h"
 #include "options/codes.h"
 #include "platform/names/path_map.h"
 #include "reduction/cipher.h"
-#include "restore/codes.h"
 #include "session/codes.h"
 #include "storage/catalogue/new_nodes.h"
 #include "storage/catalogue/packed_bytes.h"
-#include "storage/codes.h"
 #include "storage/disk_failures.h"
 #include "storage/maintenance.h"
 #include "storage/verbs/change_run.h"

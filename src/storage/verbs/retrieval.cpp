@@ -274,8 +274,7 @@ private:
     FoundObjects found_{session_.asker()};
 };
 
-template <class Question>
-Rc retrieve(ClientSession& session, const Question& question) {
+Rc retrieve(ClientSession& session, const auto& question) {
     if (question.repository == Repository::disasterBackup) return session.endQuestion(abortReason::noMatch);
     std::uint16_t reason = 0;
     const Rc rc = Retrieval(session).send(question.versIdList, reason);

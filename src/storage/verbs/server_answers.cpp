@@ -72,8 +72,7 @@ Rc options(ClientSession& session, const ReceivedVerb&) {
     return rc.ok() ? session.endQuestion(0) : rc;
 }
 
-template <class Question>
-Rc policySet(ClientSession& session, const Question& question) {
+Rc policySet(ClientSession& session, const auto& question) {
     // Whoever may read another node's objects sees their classes.
     if (!session.asker().isOwnNode(question.node)) {
         CataloguePool::Lease catalogue;

@@ -44,8 +44,7 @@ ObjectPosition positionOf(const StoredVersion& version) {
 }
 
 // What a sender has taken last; the end when it has nothing.
-template <class Taken>
-auto lastOf(const void* sender, Taken& taken) {
+auto lastOf(const void* sender, auto& taken) {
     const auto last =
         std::ranges::find(taken.rbegin(), taken.rend(), sender, [](const auto& one) { return one.first; });
     return last == taken.rend() ? taken.end() : std::next(last).base();

@@ -8,7 +8,6 @@
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/registry/registry.h"
-#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
 namespace zar {

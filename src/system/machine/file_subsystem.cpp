@@ -5,8 +5,6 @@
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "base/win32_rc.h"
-#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/system_info.h"
 

@@ -3,7 +3,6 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
 

@@ -1,10 +1,8 @@
 #include "system/machine/sys_info.h"
 
 #include <array>
-#include <atomic>
 
 #include "base/current.h"
-#include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "platform/files/files.h"

@@ -6,7 +6,6 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/processes/handles.h"

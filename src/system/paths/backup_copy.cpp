@@ -5,7 +5,6 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
-#include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"

@@ -1,6 +1,5 @@
 // The devices behind drive letters.
 #include <array>
-#include <utility>
 
 #include "base/codes.h"
 #include "base/text/strings.h"

@@ -1,7 +1,6 @@
 #include "system/paths/file_removal.h"
 
 #include <chrono>
-#include <string>
 
 #include "base/codes.h"
 #include "base/files/files.h"

@@ -10,7 +10,6 @@
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
-#include "object/file_names.h"
 #include "platform/network/network.h"
 #include "platform/table.h"
 #include "platform/text/letters.h"

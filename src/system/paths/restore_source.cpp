@@ -1,6 +1,5 @@
 #include "system/paths/restore_source.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/codes.h"

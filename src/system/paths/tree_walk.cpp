@@ -1,6 +1,5 @@
 #include "system/paths/tree_walk.h"
 
-#include <algorithm>
 #include <optional>
 #include <string>
 #include <vector>

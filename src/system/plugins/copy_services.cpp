@@ -7,7 +7,6 @@
 
 #include "base/current.h"
 #include "base/messages/messages.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "system/codes.h"

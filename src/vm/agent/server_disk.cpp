@@ -3,10 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/codes.h"
-#include "base/trace/trace.h"
 #include "vm/mover/client_api.h"
-#include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/chain_queries.h"

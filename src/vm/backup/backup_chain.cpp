@@ -1,6 +1,5 @@
 #include "vm/backup/backup_chain.h"
 
-#include "base/messages/messages.h"
 #include "platform/current.h"
 #include "session/session.h"
 #include "settings/client_options.h"

@@ -12,7 +12,6 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "platform/text/text.h"
 #include "platform/text/xml.h"
 #include "system/paths/file_removal.h"
 #include "vm/machine/machine_entry.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 #include <iterator>
-#include <optional>
 #include <utility>
 
 #include "backup/codes.h"
@@ -13,12 +12,10 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "options/statements/statement_matching.h"
-#include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "system/paths/file_removal.h"
 #include "vm/backup/backup_chain.h"
 #include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"

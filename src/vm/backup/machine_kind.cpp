@@ -7,8 +7,6 @@
 #include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
-#include "object/file_names.h"
-#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "vm/backup/codes.h"
 

@@ -12,10 +12,8 @@
 #include "filedata/codes.h"
 #include "options/statements/statement_matching.h"
 #include "platform/text/letters.h"
-#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
-#include "vm/backup/codes.h"
 #include "vm/model/codes.h"
 #include "vm/tables/object_names.h"
 

@@ -19,7 +19,6 @@
 #include "system/codes.h"
 #include "system/machine/commands.h"
 #include "system/paths/directory_listing.h"
-#include "system/paths/file_removal.h"
 #include "vm/backup/codes.h"
 
 namespace zar {

@@ -8,7 +8,6 @@
 #include "session/codes.h"
 #include "vm/backup/codes.h"
 #include "vm/chains/disk_objects.h"
-#include "vm/mover/codes.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
 #include "vm/restore/extent_lists.h"
@@ -16,7 +15,6 @@
 #include "vm/tables/codes.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/megablock_bitmap.h"
-#include "wire/codes.h"
 
 namespace zar {
 namespace {

@@ -1,6 +1,5 @@
 #include "vm/chains/disk_objects.h"
 
-#include "base/codes.h"
 #include "vm/tables/job_objects.h"
 
 namespace zar {

@@ -6,7 +6,6 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
-#include "platform/text/text.h"
 #include "session/session.h"
 #include "vm/databases/codes.h"
 #include "vm/model/application_info.h"

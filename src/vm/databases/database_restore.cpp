@@ -4,14 +4,12 @@
 #include <iterator>
 
 #include "base/codes.h"
-#include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
 #include "vm/databases/codes.h"

@@ -4,13 +4,11 @@
 
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
-#include "platform/text/text.h"
 #include "vm/described/wmi_util.h"
 #include "vm/model/machine_folder.h"
 

@@ -6,7 +6,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "cluster/functions.h"
-#include "cluster/groups.h"
 #include "cluster/properties.h"
 
 namespace zar {

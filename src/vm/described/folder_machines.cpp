@@ -7,7 +7,6 @@
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/disk_paths.h"

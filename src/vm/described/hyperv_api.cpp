@@ -1,7 +1,6 @@
 #include "vm/described/hyperv_api.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "base/codes.h"

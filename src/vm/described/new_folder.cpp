@@ -1,9 +1,7 @@
 #include "vm/described/new_folder.h"
 
-#include <algorithm>
 #include <set>
 
-#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/text/format.h"

@@ -1,7 +1,5 @@
 #include "vm/described/volumes_and_shares.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/strings.h"

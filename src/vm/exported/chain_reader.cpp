@@ -1,7 +1,5 @@
 #include "vm/exported/chain_reader.h"
 
-#include <algorithm>
-
 #include "base/text/format.h"
 #include "disks/vhdx/vhdx.h"
 #include "platform/files/files.h"

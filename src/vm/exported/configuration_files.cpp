@@ -3,7 +3,6 @@
 #include "base/codes.h"
 #include "base/text/bytes.h"
 #include "disks/vhdx/vhdx_guid.h"
-#include "platform/text/text.h"
 #include "reduction/digest.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/text/format.h"
 #include "disks/vhdx/disk_chain.h"
 #include "platform/text/text.h"
 #include "vm/described/codes.h"

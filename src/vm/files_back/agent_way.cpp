@@ -6,7 +6,6 @@
 #include <cstring>
 #include <ctime>
 #include <fstream>
-#include <iterator>
 #include <random>
 
 #include "base/codes.h"
@@ -14,7 +13,6 @@
 #include "base/text/format.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 
 namespace zar {
 namespace {

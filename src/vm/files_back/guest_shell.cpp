@@ -10,10 +10,8 @@
 #include <fstream>
 #include <sstream>
 
-#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "c2c/machine_list.h"
-#include "session/codes.h"
 #include "session/transport/tcp_connect.h"
 #include "system/codes.h"
 

@@ -4,7 +4,6 @@
 #include "c2c/known_agents.h"
 #include "c2c/line_owner.h"
 #include "c2c/machine_mounts.h"
-#include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "system/codes.h"

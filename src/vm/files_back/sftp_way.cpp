@@ -2,7 +2,6 @@
 
 #include <archive.h>
 #include <archive_entry.h>
-#include <libssh2.h>
 #include <libssh2_sftp.h>
 
 #include <utility>

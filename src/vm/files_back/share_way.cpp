@@ -13,7 +13,6 @@
 #include "platform/processes/process.h"
 #include "platform/processes/threads.h"
 #include "platform/text/text.h"
-#include "session/codes.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"

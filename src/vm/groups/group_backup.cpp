@@ -5,19 +5,14 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
-#include "base/text/case_map.h"
-#include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
-#include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_matching.h"
 #include "platform/text/letters.h"
-#include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
-#include "system/paths/file_removal.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"
 #include "vm/chains/backup_check.h"
@@ -31,7 +26,6 @@
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
-#include "vm/tables/object_names.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {

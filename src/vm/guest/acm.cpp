@@ -14,7 +14,6 @@
 #include "base/trace/trace_flags.h"
 #include "options/statements/statement_matching.h"
 #include "platform/names/path_map.h"
-#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/installation.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"

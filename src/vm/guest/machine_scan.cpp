@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "backup/codes.h"
 #include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
-#include "object/file_names.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "vm/mover/backup_queries.h"

@@ -39,8 +39,7 @@ private:
     host::ObjectContents* contents_ = store_->make<host::ObjectContents>();
 };
 
-template <class Test>
-Rc findMachine(Host& host, Reference& vm, Test isIt) {
+Rc findMachine(Host& host, Reference& vm, auto isIt) {
     vm = nullptr;
     std::vector<viEntry> machines;
     const Rc rc = visdkAllVmProperties(&host, machines, 0);

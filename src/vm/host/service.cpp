@@ -1,5 +1,4 @@
 // Beginning and end of the conversation with the host.
-#include <memory>
 
 #include "platform/text/text.h"
 #include "session/session.h"

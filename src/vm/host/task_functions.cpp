@@ -37,8 +37,7 @@ public:
         info.queueTime = now();
         return task;
     }
-    template <class Work>
-    void with(Reference task, Work work) {
+    void with(Reference task, auto work) {
         const std::lock_guard lock(mutex_);
         if (const auto found = tasks_.find(task); found != tasks_.end()) work(found->second);
     }

@@ -14,10 +14,7 @@ namespace zar {
 struct InstantRestoreText {
     std::string Text;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("Text", Text);
-    }
+    void fields(auto&& field) { field("Text", Text); }
 };
 
 struct InstantRestoreDataSet {
@@ -37,8 +34,7 @@ struct InstantRestoreDataSet {
     std::string BackupDate;                    // as the mount agent reads it
     std::vector<InstantRestoreText> Settings;  // what leads the agent to the backup
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("RestoreType", RestoreType);
         field("OriginalMachineName", OriginalMachineName);
         field("ESXiHost", ESXiHost);

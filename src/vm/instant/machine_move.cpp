@@ -17,13 +17,11 @@
 #include "system/paths/file_removal.h"
 #include "vm/instant/codes.h"
 #include "vm/instant/machine_status.h"
-#include "vm/machine/codes.h"
 #include "vm/machine/disk_removal.h"
 #include "vm/machine/lookups.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 #include "vm/mount/target_mounter.h"
-#include "vm/restore/codes.h"
 #include "vm/restore/new_machine.h"
 
 namespace zar {

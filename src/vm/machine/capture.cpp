@@ -5,8 +5,6 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
-#include "platform/text/text.h"
-#include "vm/machine/codes.h"
 #include "vm/machine/lookups.h"
 #include "vm/machine/settings_list.h"
 #include "vm/model/codes.h"

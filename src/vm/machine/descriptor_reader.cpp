@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 #include <new>
 #include <type_traits>
 
@@ -7,7 +6,6 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "platform/text/text.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/descriptor_text.h"
 #include "vm/machine/device_properties.h"
@@ -40,12 +38,8 @@ private:
     void bootOptions();
 
     // The result of a block that may be missing its end.
-    template <class Visit>
-    Rc lines(std::string_view tag, Visit&& visit) {
-        return in_.eachLineOf(tag, visit) ? Rc() : rc::refused;
-    }
-    template <class Record>
-    void settings(std::string_view tag, Record& record) {
+    Rc lines(std::string_view tag, auto&& visit) { return in_.eachLineOf(tag, visit) ? Rc() : rc::refused; }
+    void settings(std::string_view tag, auto& record) {
         (void)in_.eachLineOf(tag, [&] {
             bool found = false;
             eachSetting(record, [&](std::string_view name, auto& ours, auto...) {

@@ -85,8 +85,7 @@ public:
     std::optional<std::string_view> attribute(std::string_view name) const;
 
     // The value of the line, when it is that of this element.
-    template <class Value>
-    bool read(std::string_view tag, Value& value) const {
+    bool read(std::string_view tag, auto& value) const {
         if (tag != tag_) return false;
         if (const std::optional<std::string_view> text = this->value()) set(*text, value);
         return true;
@@ -94,8 +93,7 @@ public:
 
     // Each line of the block that the current line opens, up to its end, on which it stops. False when the
     // text ends first. A block on a single line has none.
-    template <class Visit>
-    bool eachLineOf(std::string_view block, Visit&& visit) {
+    bool eachLineOf(std::string_view block, auto&& visit) {
         if (value()) return true;
         while (getNextOvfLine()) {
             if (closes(block)) return true;

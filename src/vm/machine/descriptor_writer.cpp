@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <new>
 #include <type_traits>
 
@@ -44,16 +43,14 @@ private:
         }
     }
 
-    template <class Record>
-    void settings(int indent, const Record& record) {
+    void settings(int indent, const auto& record) {
         eachSetting(record, [&](std::string_view tag, const auto& ours, auto...) {
             if constexpr (std::is_same_v<decltype(ours), const std::string&>)
                 if (ours.empty()) return;
             out_.element(indent, tag, ours);
         });
     }
-    template <class Record>
-    void block(std::string_view tag, const Record& record) {
+    void block(std::string_view tag, const auto& record) {
         out_.emptyLine();
         out_.open(4, tag);
         settings(6, record);

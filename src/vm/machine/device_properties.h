@@ -44,8 +44,7 @@ Part* partOf(const visdkVirtualDevice& device, Value Part::*, host::ObjectStore*
     }
 }
 
-template <class Visit>
-void eachCommonProperty(Visit&& visit) {
+void eachCommonProperty(auto&& visit) {
     using namespace host;
     visit("rasd:operation", &VirtualDeviceConfigSpec::operation);
     visit("rasd:fileOperation", &VirtualDeviceConfigSpec::fileOperation);
@@ -59,8 +58,7 @@ void eachCommonProperty(Visit&& visit) {
     visit("rasd:unitNumber", &VirtualDevice::unitNumber);
 }
 
-template <class Visit>
-void eachPropertyOfItsKind(Visit&& visit) {
+void eachPropertyOfItsKind(auto&& visit) {
     using namespace host;
     visit("back:videoRamSizeInKB", &VirtualMachineVideoCard::videoRamSizeInKB);
     visit("back:numDisplays", &VirtualMachineVideoCard::numDisplays);
@@ -101,8 +99,7 @@ void eachPropertyOfItsKind(Visit&& visit) {
 }
 
 // After the name of its file.
-template <class Visit>
-void eachPropertyOfDisk(DeviceKind kind, Visit&& visit) {
+void eachPropertyOfDisk(DeviceKind kind, auto&& visit) {
     using namespace host;
     const auto shares = [&visit] {
         visit("krv:SharesNum", &SharesInfo::shares);
@@ -135,8 +132,7 @@ void eachPropertyOfDisk(DeviceKind kind, Visit&& visit) {
     visit("back:blockSizeInKB", &VirtualDiskVFlashCacheConfigInfo::blockSizeInKB);
 }
 
-template <class Visit>
-void eachProperty(const visdkVirtualDevice& device, Visit&& visit) {
+void eachProperty(const visdkVirtualDevice& device, auto&& visit) {
     eachCommonProperty(visit);
     if (device.isDisk())
         eachPropertyOfDisk(device.kind, visit);

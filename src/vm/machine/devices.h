@@ -91,8 +91,7 @@ public:
     // Empty, with its backing. Null for a number that no device has.
     visdkVirtualDevice* add(DeviceKind kind);
 
-    template <class IsIt>
-    void removeDisks(IsIt&& isIt) {
+    void removeDisks(auto&& isIt) {
         std::erase_if(list_,
                       [&](const visdkVirtualDevice& device) { return device.isDisk() && isIt(device); });
     }
@@ -104,24 +103,20 @@ public:
     auto end() const { return list_.end(); }
     bool empty() const { return list_.empty(); }
 
-    template <class Visit>
-    void each(DeviceKind kind, Visit&& visit) {
+    void each(DeviceKind kind, auto&& visit) {
         for (std::size_t i = 0; i < list_.size(); ++i)
             if (list_[i].kind == kind) visit(list_[i]);
     }
-    template <class Visit>
-    void each(DeviceKind kind, Visit&& visit) const {
+    void each(DeviceKind kind, auto&& visit) const {
         for (const visdkVirtualDevice& device : list_)
             if (device.kind == kind) visit(device);
     }
     // Disks on whole disks of the host come first.
-    template <class Visit>
-    void eachDisk(Visit&& visit) {
+    void eachDisk(auto&& visit) {
         each(DeviceKind::rawDisk, visit);
         each(DeviceKind::flatDisk, visit);
     }
-    template <class Visit>
-    void eachDisk(Visit&& visit) const {
+    void eachDisk(auto&& visit) const {
         each(DeviceKind::rawDisk, visit);
         each(DeviceKind::flatDisk, visit);
     }

@@ -9,8 +9,7 @@
 namespace zar {
 namespace {
 
-template <class Goes>
-Rc choose(Reference vm, std::vector<std::string>& disks, Goes goes) {
+Rc choose(Reference vm, std::vector<std::string>& disks, auto goes) {
     std::vector<VmDiskDevice> all;
     const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, all, nullptr);
     for (const VmDiskDevice& disk : all)

@@ -5,13 +5,11 @@
 #include "base/text/strings.h"
 #include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
-#include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "settings/client_options.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/device_options.h"
 #include "vm/machine/lookups.h"
-#include "wire/codes.h"
 
 namespace zar {
 namespace {

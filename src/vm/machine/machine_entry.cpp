@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <new>
 
 #include "base/text/strings.h"
 #include "platform/text/text.h"

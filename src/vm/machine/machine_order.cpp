@@ -9,12 +9,10 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "vm/machine/codes.h"
-#include "vm/machine/device_properties.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/machine/lookups.h"
 #include "vm/machine/settings_list.h"
 #include "vm/model/codes.h"
-#include "vm/model/host_functions.h"
 
 namespace zar {
 namespace {

@@ -89,8 +89,7 @@ private:
                                    [word](std::u16string_view one) { return begins(word, one); }) ||
                std::ranges::any_of(places_, [word](const Place& place) { return begins(word, place.word); });
     }
-    template <class Take>
-    void eachWord(std::u16string_view text, const std::u16string& between, Take&& take) const {
+    void eachWord(std::u16string_view text, const std::u16string& between, auto&& take) const {
         for (std::size_t i = 0, begin = 0; i <= text.size(); ++i) {
             if (i < text.size() && (between.find(text[i]) == npos || isApostrophe(text, i))) continue;
             if (const std::u16string_view name = trimmed(text.substr(begin, i - begin)); !name.empty())

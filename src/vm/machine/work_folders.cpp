@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/uuid.h"
 #include "platform/files/directory_reader.h"

@@ -7,8 +7,6 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
-#include "base/text/strings.h"
-#include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/xml.h"
@@ -27,8 +25,7 @@ std::string wordIn(const XmlElement& element, std::string_view name) {
 }
 
 // Older documents have "SQL" in place of "APP"; those come first.
-template <class Take>
-void forEachChild(const XmlElement& element, std::string_view rest, Take take) {
+void forEachChild(const XmlElement& element, std::string_view rest, auto take) {
     for (const std::string_view kind : {"SQL", "APP"})
         for (const XmlElement& child : element.elements)
             if (child.name == std::string(kind).append(rest)) take(child);

@@ -1,6 +1,5 @@
 #include "vm/mount/drive_letters.h"
 
-#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cstring>

@@ -11,11 +11,9 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
-#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/machine/iscsi_disks.h"
-#include "vm/mount/codes.h"
 
 namespace zar {
 

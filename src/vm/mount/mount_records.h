@@ -22,8 +22,7 @@ struct vmFileLevelRestoreDiskData {
     std::string WindowsPath;                            // the folder
     std::string connectionStatus = {}, errorText = {};  // of this run
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("FullName", FullName);
         field("ShortName", ShortName);
         field("WindowsPath", WindowsPath);
@@ -38,8 +37,7 @@ struct vmFileLevelRestoreVolumeData {
                 VolumeMountStatus = {};
     std::string mountErrorText = {};  // of this run
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("WindowsPath", WindowsPath);
         field("MountDir", MountDir);
         field("OriginalMountPoint", OriginalMountPoint);
@@ -54,8 +52,7 @@ struct vmFileLevelRestoreVolumeData {
 struct DateAndTime {
     std::string Date, Time;  // "2026-12-24", "18:30:00", whatever form people want to see
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("Date", Date);
         field("Time", Time);
     }
@@ -73,8 +70,7 @@ struct vmFileLevelRestoreDataSet {
     std::vector<vmFileLevelRestoreDiskData> Disks;
     std::vector<vmFileLevelRestoreVolumeData> Volumes;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("MountID", MountID);
         field("BackupID", BackupID);
         field("VMName", VMName);

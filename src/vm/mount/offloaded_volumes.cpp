@@ -15,7 +15,6 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
-#include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 #include "system/paths/file_removal.h"
 #include "vm/backup/offload_mount.h"

@@ -90,8 +90,7 @@ public:
         return {};
     }
 
-    template <class Work>
-    Rc change(const Work& work) {
+    Rc change(const auto& work) {
         psLockFile turn;
         if (const Rc rc = turn.lockToChange(path_); rc.failed()) return rc;
         if (const Rc rc = read(); rc.failed()) return rc;

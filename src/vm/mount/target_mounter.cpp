@@ -4,7 +4,6 @@
 #include <array>
 #include <sstream>
 
-#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"

@@ -1,14 +1,10 @@
 #include "vm/mover/api_library.h"
 
-#include <algorithm>
 #include <new>
 #include <utility>
 
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/messages/messages.h"
-#include "filedata/codes.h"
-#include "platform/text/text.h"
 #include "session/session.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
@@ -27,16 +23,14 @@ std::int16_t answerOf(Rc rc) {
 }
 
 // Nothing that is thrown leaves the library.
-template <class Work>
-std::int16_t answered(Work&& work) {
+std::int16_t answered(auto&& work) {
     try {
         return answerOf(work());
     } catch (const std::bad_alloc&) {
         return answerOf(rc::noMemory);
     }
 }
-template <class Work>
-std::int16_t inSession(std::uint32_t handle, Work&& work) {
+std::int16_t inSession(std::uint32_t handle, auto&& work) {
     return answered([&]() -> Rc {
         ApiLibrary* const library = current<ApiLibrary>();
         const std::shared_ptr<ApiSession> session = library ? library->find(handle) : nullptr;

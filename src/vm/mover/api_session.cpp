@@ -12,7 +12,6 @@
 #include "options/policy/policy_object.h"
 #include "options/table/option_engine.h"
 #include "platform/text/letters.h"
-#include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/transaction.h"
@@ -27,7 +26,6 @@
 #include "verbs/backup_inserts.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/group_queries.h"
-#include "vm/mover/data_mover.h"
 #include "wire/data_verbs.h"
 #include "wire/object_info.h"
 #include "wire/platform_verbs.h"
@@ -69,8 +67,7 @@ std::map<std::u16string, std::u16string> wordsOf(std::u16string_view text) {
     return words;
 }
 
-template <class Use>
-void useIf(const std::map<std::u16string, std::u16string>& words, const char16_t* name, Use&& use) {
+void useIf(const std::map<std::u16string, std::u16string>& words, const char16_t* name, auto&& use) {
     if (const auto found = words.find(name); found != words.end()) use(found->second);
 }
 

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/files/log_file.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"

@@ -3,8 +3,6 @@
 #include <string>
 #include <utility>
 
-#include "platform/system_info.h"
-
 namespace zar {
 
 bool zarApiFunctionTable::load() {

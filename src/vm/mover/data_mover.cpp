@@ -13,7 +13,6 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "options/codes.h"
-#include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/transport/comm_object.h"
 #include "system/codes.h"
@@ -128,8 +127,7 @@ Rc vmAPISendData::call(const char* name, InstrCategory category,
     return rc;
 }
 
-template <class Answer>
-Rc vmAPISendData::nextAnswer(const char* name, Answer& answer) const {
+Rc vmAPISendData::nextAnswer(const char* name, auto& answer) const {
     answer = {};
     ApiData data{3, sizeof answer, 0, &answer, 0};
     const Rc rc = call(name, InstrCategory::vmQuery, &ApiFunctions::zarGetNextQObj, handle_, &data);

@@ -1,8 +1,5 @@
 #include "vm/mover/job_services.h"
 
-#include "platform/text/text.h"
-
-#include <algorithm>
 #include <utility>
 
 #include "base/text/format.h"
@@ -11,7 +8,6 @@
 #include "base/trace/trace_flags.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
-#include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/model/codes.h"

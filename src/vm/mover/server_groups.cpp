@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
@@ -29,8 +28,7 @@ Rc find(vmAPISendData& api, const VmObjectName& name, std::vector<vmQueryEntry>&
 }
 
 // One transaction. The first failure is its result; what was sent in it is forgotten then.
-template <class Work>
-Rc changed(vmAPISendData& api, const char* function, const char* what, const VmObjectName& name, Work&& work,
+Rc changed(vmAPISendData& api, const char* function, const char* what, const VmObjectName& name, auto&& work,
            std::uint64_t* leader = nullptr) {
     ZAR_TRACE(TR_VMGRP, "%s(): %s %s%s%s\n", function, what, name.fs, name.hl, name.ll);
     const Rc rc = api.inTransaction(work, leader);

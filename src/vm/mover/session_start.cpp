@@ -7,7 +7,6 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
-#include "base/text/case_map.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"

@@ -58,8 +58,7 @@ public:
     }
 
 protected:
-    template <class Number>
-    void set(std::size_t at, Number value) {
+    void set(std::size_t at, auto value) {
         ByteWriter writer(std::span<std::uint8_t>(bytes_).subspan(at));
         if constexpr (sizeof value == 1)
             writer.u8(value);

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 
-#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "vm/mover/backup_queries.h"
-#include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/object_names.h"

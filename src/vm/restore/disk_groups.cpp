@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/chain_queries.h"

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "base/trace/trace.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"

@@ -15,7 +15,6 @@
 #include "restore/restore_object.h"
 #include "session/session.h"
 #include "vm/model/disk_reader.h"
-#include "vm/mover/codes.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_plan.h"

@@ -4,7 +4,6 @@
 #include <map>
 #include <ranges>
 
-#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "vm/model/disk_reader.h"
 #include "vm/mover/server_groups.h"
@@ -18,8 +17,7 @@ namespace {
 class Covered {
 public:
     // Hands on the parts of an extent that are not, and covers it.
-    template <class Take>
-    void add(const vmExtent& extent, Take&& take) {
+    void add(const vmExtent& extent, auto&& take) {
         std::uint64_t at = extent.start;
         const std::uint64_t end = extent.end();
         auto next = ranges_.upper_bound(at);

@@ -17,8 +17,7 @@ bool equals(std::u16string_view a, std::u16string_view b) {
     return !a.empty() && StriCmp(a, b) == 0;
 }
 
-template <class Answers>
-Rc findRunning(const VmList& machines, Answers&& answers, const vmEntry*& found) {
+Rc findRunning(const VmList& machines, auto&& answers, const vmEntry*& found) {
     found = nullptr;
     for (const auto& machine : machines) {
         if (machine->vi.guestState.view() != u"running" || !answers(*machine)) continue;

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "base/messages/messages.h"
-#include "base/text/strings.h"
 #include "base/text/uuid.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/object_ref.h"

@@ -14,7 +14,6 @@
 #include "system/codes.h"
 #include "system/paths/file_removal.h"
 #include "vm/model/codes.h"
-#include "vm/mover/codes.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"

@@ -14,8 +14,7 @@ bool byStart(const vmExtent& a, const vmExtent& b) {
 }
 
 // Ends each extent where its megablock ends, and begins another there.
-template <class Wanted>
-Areas cutAtMegablocks(const Areas& extents, const DiskGeometry& geometry, Wanted&& wanted) {
+Areas cutAtMegablocks(const Areas& extents, const DiskGeometry& geometry, auto&& wanted) {
     Areas pieces;
     for (vmExtent left : extents)
         while (left.count > 0) {

@@ -4,14 +4,12 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/files/log_file.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "restore/codes.h"
 #include "session/session.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
-#include "vm/tables/codes.h"
 
 namespace zar {
 namespace {

@@ -6,7 +6,6 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
-#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
@@ -134,8 +133,7 @@ private:
         return static_cast<std::size_t>(kind) - static_cast<std::size_t>(LqEntry::domain) + 1;
     }
 
-    template <class Work>
-    Rc withPolicy(Work work) {
+    Rc withPolicy(auto work) {
         return context_.withPolicy([&](lqDbNodeProxyDatabase& policy) -> Rc { return work(policy); });
     }
     std::vector<std::u16string> nodes() {

@@ -1,9 +1,6 @@
 #include "vserver/repository/context.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
-#include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"

@@ -39,8 +39,7 @@ struct lqDbFSInfo : KeptInfo<518> {
     std::uint64_t occupancy = 0, capacity = 0;
     WideText<33> type;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsid", fsid);
         field("dirDelimiter", dirDelimiter);
         field("codePage", codePage);
@@ -66,10 +65,7 @@ struct LqFileSpace {
 struct NameOfNumber {
     WideText<1284> name;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("name", name);
-    }
+    void fields(auto&& field) { field("name", name); }
 };
 
 class lqDbFilespaceDatabase final : public LqDatabase {

@@ -24,8 +24,7 @@ struct lqDbObjVersionInfo {
     dsDate oldestInserted;
     WideText<32> activeClass;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("versions", versions);
         field("", Gap<6>{});
         field("activeId", activeId);
@@ -45,8 +44,7 @@ struct LqObject : KeptInfo<1536> {
     WideText<64> owner;
     WideText<30> domain, mgmtClass, copyGroup;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("state", state);
         field("inserted", inserted);
         field("expired", expired);
@@ -72,8 +70,7 @@ struct NameOfId {
     WideText<1024> hl;
     WideText<258> ll;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("fsid", fsid);
         field("hl", hl);
         field("ll", ll);

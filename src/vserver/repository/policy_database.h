@@ -27,8 +27,7 @@ struct PolicyValues {
     std::uint32_t active = 0, isDefault = 0;
     WideText<256> description;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("backRetDays", backRetDays);
         field("verDataExists", verDataExists);
         field("verDataDeleted", verDataDeleted);
@@ -64,8 +63,7 @@ struct LqNode {
     WideText<48> platform;
     WideText<255> description;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("administrator", administrator);
         field("", Gap<1>{});
         field("options", options);

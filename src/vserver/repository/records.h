@@ -50,8 +50,7 @@ struct lqDbRecordHeader {
     LqEntry type{};
     std::array<std::uint16_t, 12> places{};
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("magic", magic);
         field("version", version);
         field("", Gap<4>{});
@@ -65,8 +64,7 @@ struct LqRecord {
     lqDbRecordHeader header;
     Content content;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("header", header);
         field("content", content);
     }
@@ -76,8 +74,7 @@ struct LqRecord {
 struct LqCounters {
     std::uint64_t last = 0, count = 0;
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("last", last);
         field("count", count);
     }
@@ -100,8 +97,7 @@ struct lqDbControlRecord {
     WideText<64> name;
     WideText<33> platform{u"Windows"};
 
-    template <class Visitor>
-    void fields(Visitor&& field) {
+    void fields(auto&& field) {
         field("type", type);
         field("version", version);
         field("", Gap<4>{});

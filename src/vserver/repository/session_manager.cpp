@@ -1,7 +1,5 @@
 #include "vserver/repository/session_manager.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/dates.h"

@@ -56,8 +56,7 @@ private:
     // --- What a transaction is about to do; false for a verb that is no change ---
     bool collect(const ReceivedVerb& verb);
     Rc change(const verb::FSAdd& verb);
-    template <class Verb>
-    Rc updateFileSpace(const Verb& verb);
+    Rc updateFileSpace(const auto& verb);
     Rc change(const verb::BackInsNormEnhanced& verb);
     Rc change(const verb::BackUpd& verb);
     Rc change(const verb::BackRebind& verb);

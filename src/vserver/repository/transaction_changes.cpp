@@ -54,8 +54,7 @@ Rc QzcLQVirtualServerSessionManager::change(const verb::FSAdd& verb) {
     return {};
 }
 
-template <class Verb>
-Rc QzcLQVirtualServerSessionManager::updateFileSpace(const Verb& verb) {
+Rc QzcLQVirtualServerSessionManager::updateFileSpace(const auto& verb) {
     lqDbFSInfo changed;
     const std::uint16_t what = verb.actionVector;
     const std::u16string name = verb.fsName.text(rules());

@@ -17,7 +17,6 @@
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "object/attributes.h"
-#include "object/file_names.h"
 #include "platform/files/disk_sync.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
@@ -70,8 +69,7 @@ std::u16string unfinishedVolume(std::u16string_view first, std::size_t number) {
 
 // In how many files the set lies whose volumes have these names: the last one ends as this set does, and all
 // before it are of one size. 0 when that is not certain; `unread`: some could not be read.
-template <class NameOf>
-std::size_t countVolumes(NameOf&& nameOf, FirstFailure&& unread = {}) {
+std::size_t countVolumes(auto&& nameOf, FirstFailure&& unread = {}) {
     const std::u16string first = nameOf(1);
     std::uint64_t size = 0, next = 0;
     const auto isThere = [&](const std::u16string& volume, std::uint64_t& itsSize) {
@@ -178,8 +176,7 @@ bool namesDrive(const verb::ObjectInsNorm& object) {
     return !behindDrive(object).empty();
 }
 
-template <class Field>
-std::u16string upperText(const Field& field) {
+std::u16string upperText(const auto& field) {
     std::u16string text = field.text(TextRules().with(Unicode::byMarker));
     StrUpr(text);
     return text;

@@ -8,7 +8,6 @@
 
 #include "base/codes.h"
 #include "base/crc32.h"
-#include "base/trace/trace.h"
 #include "session/codes.h"
 #include "vserver/codes.h"
 #include "vserver/object_set_codec.h"

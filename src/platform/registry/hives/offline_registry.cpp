@@ -14,7 +14,6 @@
 #include "platform/text/buffers.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
-#include "platform/text/text.h"
 #include "platform/time.h"
 
 namespace zar {

@@ -19,8 +19,7 @@ struct BtrfsItem {
     std::size_t size = 0;
 
     // False when the item is too short for the record.
-    template <class Record>
-    bool read(Record& record, std::size_t at = 0) const {
+    bool read(auto& record, std::size_t at = 0) const {
         if (size < at + sizeof record) return false;
         std::memcpy(&record, data + at, sizeof record);
         return true;
@@ -36,8 +35,7 @@ struct BtrfsRange {
 
 // Hands over the items of a tree in the order of their keys. False with errno when the file system does
 // not tell.
-template <class Take>
-bool forEachItem(int descriptor, const BtrfsRange& range, Take take) {
+bool forEachItem(int descriptor, const BtrfsRange& range, auto take) {
     constexpr std::size_t room = 65536;  // no item is larger
     using Search = btrfs_ioctl_search_args_v2;
     const auto memory = std::make_unique_for_overwrite<std::uint64_t[]>((sizeof(Search) + room) / 8);

@@ -1,7 +1,6 @@
 #include "platform/volumes/disks/disk_table.h"
 
 #include <fcntl.h>
-#include <linux/fs.h>
 #include <linux/loop.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>

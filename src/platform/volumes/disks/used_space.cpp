@@ -50,8 +50,7 @@ public:
         return good ? 0 : errorFromErrno(errno);
     }
 
-    template <class Take>
-    void places(std::uint64_t logical, std::uint64_t length, Take take) const {
+    void places(std::uint64_t logical, std::uint64_t length, auto take) const {
         auto chunk = chunks_.upper_bound(logical);
         if (chunk == chunks_.begin()) return;
         --chunk;

@@ -251,8 +251,7 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
 }
 
 // As the files that were checked; `hand` tells libvirt how it gets one that is open.
-template <class Hand>
-Rc DiskRights::describe(const XmlNode& machine, Hand hand) const {
+Rc DiskRights::describe(const XmlNode& machine, auto hand) const {
     for (XmlNode disk : machine["devices"].all("disk")) {
         const std::string target = disk["target"].get("dev");
         const auto found = images_.find(target);

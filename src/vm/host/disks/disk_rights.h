@@ -59,8 +59,7 @@ private:
     Rc follow(const MachineDisk& disk, std::vector<Image>& images, bool& isKnown);
     static bool areAsTold(const MachineDisk& disk, std::vector<Image>& images);
 
-    template <class Hand>
-    Rc describe(const XmlNode& machine, Hand hand) const;
+    Rc describe(const XmlNode& machine, auto hand) const;
 
     uid_t user_ = 0;
     gid_t group_ = 0;

@@ -1,6 +1,5 @@
 #include "vm/host/machines/held_machine.h"
 
-#include <libxml/tree.h>
 #include <unistd.h>
 
 #include <algorithm>

@@ -5,9 +5,6 @@
 #include <map>
 #include <string_view>
 
-#include "base/crc32.h"
-#include "base/text/format.h"
-
 namespace zar {
 namespace {
 
