@@ -221,7 +221,10 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
     if (rc == rc::vmBackupFailed || rc == rc::writersFailed) return;  // what was wrong has been said
-    if (console_.isStoreLost(rc)) {
+    // A file that is missing here says nothing of the disk with the backups, and asking that one takes time.
+    const bool isMissingHere = rc == rc::notFound && isOneOf(run, RunKind::incremental, RunKind::incrByDate,
+                                                             RunKind::selective, RunKind::archive);
+    if (console_.isStoreLost(isMissingHere ? rc::success : rc)) {
         stopped_ = true;
         return;
     }
