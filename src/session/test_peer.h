@@ -78,7 +78,7 @@ public:
     OwnKey ownKey;         // that the node has registered
     // The verdicts on the node and on the user id of who knows the password.
     std::atomic<std::uint8_t> nodeVerdict{1}, userIdVerdict{1};
-    std::atomic<std::uint8_t> signOnResult{0};
+    std::atomic<std::uint8_t> signOnResult{0}, registrationResult{0};
     verb::SignOnEResp enhancedResponse;
     std::vector<std::uint8_t> policyData = psqWritePolicyData(standardPolicy());
     std::vector<std::vector<std::uint8_t>> optionData;  // optData of its answers; none: no option set
@@ -228,7 +228,7 @@ private:
         verb::SignOnResp answer;
         answer.platform = std::string_view("WinNT");
         answer.resultCode =
-            client.sessionType == sessionType::openRegistration ? std::uint8_t{0} : signOnResult.load();
+            client.sessionType == sessionType::openRegistration ? registrationResult : signOnResult;
         answer.ownSalt = ownKey.salt.revealBytes();
         answer.regMethod = registration;
         answer.archDel = answer.backDel = 1;

@@ -336,14 +336,18 @@ Rc scRegisterNode(SessionObject& session) {
         if (isSignedOn(rc)) rc = cuOpenReg(session, attr.password, registration.contact);
     }
     (void)session.close();
-    if (rc.failed()) {
+    // Another program may have registered it meanwhile. Then the sign-on shows whether this password counts.
+    const bool isThere = rc == rc::nodeUnknown || rc == Rc(abortReason::duplicateObject);
+    if (rc.failed() && !isThere) {
         if (rc != rc::tlsRequired) sessionPrompts().notice(session, SessionNotice::registrationFailed);
         return rc;
     }
     attr.serverAffinityId = 0;
     attr.storePassword = true;
-    if (rc = pswdFStorePassword(session); rc.failed()) return rc;
+    if (!isThere)
+        if (rc = pswdFStorePassword(session); rc.failed()) return rc;
     rc = scOpenAndSignOn(session);
+    if (rc == rc::nodeUnknown) sessionPrompts().notice(session, SessionNotice::registrationFailed);
     return rc == rc::passwordExpires ? rc::success : rc;
 }
 

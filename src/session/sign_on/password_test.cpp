@@ -457,6 +457,30 @@ TEST_F(Unattended, aWrongStoredPasswordIsAskedForAndReplaced) {
     EXPECT_EQ(people.asked, 2);
 }
 
+TEST_F(Unattended, signsOnWhereAnotherProgramHasRegisteredTheNodeMeanwhile) {
+    peer_.registration = 1;
+    peer_.on<verb::EndTxnEnhanced>([](TestPeer::Client& client, const ReceivedVerb&) {
+        verb::EndTxnEnhanced end;
+        end.vote = Vote::abort;
+        end.abortReasonCode = abortReason::duplicateObject;
+        return send(client.connection, end);
+    });
+    struct : TestPrompts {
+        std::function<void()> meanwhile;
+        Rc askRegistration(SessionObject&, Registration&) override { return meanwhile(), rc::success; }
+    } people;
+    people.meanwhile = [&] { peer_.signOnResult = signOnResult::accepted; };
+    for (const std::uint8_t toSecond : {signOnResult::accepted, signOnResult::unknownNode})
+        for (const std::string& typed : {peer_.password, std::string("other")}) {
+            peer_.registrationResult = toSecond;
+            peer_.signOnResult = signOnResult::unknownNode;
+            const auto session = peer_.session(options_);
+            session->attr.password = Secret(typed);
+            EXPECT_EQ(OpenSess(*session), typed == peer_.password ? rc::success : rc::authenticationFailure);
+            EXPECT_EQ(stored(), Secret(peer_.password));
+        }
+}
+
 TEST_F(Unattended, aPasswordThatCannotBeSavedIsToldOf) {
     Logs logs;
     const Present<Logs> present(logs);
