@@ -48,6 +48,10 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder, bo
         console.fail("Somebody uses these backups. End zarserver and other runs of zarc first.");
     else if (rc == rc::notFound)
         console.fail(missingKeyText);
+    else if (rc == rc::diskFull)
+        console.fail("The disk with " + folder +
+                     " is full, and the repair needs some room there. Nothing is lost: make room, and type "
+                     "the command again.");
     if (rc.failed()) return rc;
     isAnew = !repair.wasSound;
     if (isAnew)
