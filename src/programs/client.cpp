@@ -18,6 +18,7 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "filespace/server_corr_table.h"
+#include "localdb/codes.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"
@@ -434,6 +435,10 @@ void Client::tellSharedNode() const {
         "line 'NODENAME " +
         own + "' in " + typedPathOf(options->optionsFilePath) +
         " your backups begin anew, and are yours alone.");
+}
+
+void Client::Watcher::catalogueDamaged() {
+    failed(adviceFor(rc::dbCorrupt));
 }
 
 std::string Client::store() const {

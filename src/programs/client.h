@@ -87,6 +87,7 @@ private:
             const std::lock_guard lock(mutex_);
             if (told_.insert(text).second) console_.say(text);
         }
+        void catalogueDamaged() override;
 
     private:
         Console& console_;

@@ -23,6 +23,10 @@ void tellTooManyOpen() {
     tell(nlMsgText(17680));
 }
 
+void tellDamagedCatalogue() {
+    if (DiskWatcher* const watcher = current<DiskWatcher>()) watcher->catalogueDamaged();
+}
+
 void tellNoLocks(std::string_view folder) {
     tell(nlMsgText(17400, folder));
 }

@@ -11,7 +11,9 @@ namespace zar {
 class DiskWatcher {
 public:
     virtual ~DiskWatcher() = default;
-    virtual void failed(const std::string& text) = 0;  // from any thread
+    // Both from any thread.
+    virtual void failed(const std::string& text) = 0;
+    virtual void catalogueDamaged() = 0;
 };
 
 void tellDiskFailure(std::string_view file);
@@ -21,5 +23,7 @@ void tellNoLocks(std::string_view folder);
 void tellScarceRoom(std::uint64_t left, std::u16string_view node, std::uint64_t bytes);
 // This process may open no more files: it can't get at the backups, though nothing is wrong with them.
 void tellTooManyOpen();
+// The log knows it by then.
+void tellDamagedCatalogue();
 
 }  // namespace zar

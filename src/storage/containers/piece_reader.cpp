@@ -8,8 +8,10 @@
 
 #include "base/codes.h"
 #include "base/threads/threads.h"
+#include "localdb/codes.h"
 #include "restore/codes.h"
 #include "session/codes.h"
+#include "storage/disk_failures.h"
 
 namespace zar {
 namespace {
@@ -28,7 +30,10 @@ std::size_t PieceReader::expect(std::span<const std::uint64_t> pieces) {
 const PieceReader::Piece* PieceReader::take(SqlDatabase& sql, std::size_t index) {
     if (index >= expected_.size()) return nullptr;
     if (index < first_ || index >= first_ + pieces_.size())
-        if (readFrom(sql, index).failed()) return nullptr;
+        if (const Rc rc = readFrom(sql, index); rc.failed()) {
+            if (rc == rc::dbCorrupt) tellDamagedCatalogue();  // who asked takes the data for damaged
+            return nullptr;
+        }
     const Piece& piece = pieces_[index - first_];
     return piece.stored.id == expected_[index] ? &piece : nullptr;
 }

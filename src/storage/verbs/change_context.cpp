@@ -2,6 +2,7 @@
 
 #include "backup/codes.h"
 #include "base/codes.h"
+#include "localdb/codes.h"
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "storage/codes.h"
@@ -17,7 +18,9 @@ std::uint16_t abortReason::of(Rc rc) {
     if (rc == rc::crcMismatch) return damagedData;
     if (rc == rc::dedupRefused) return pieceMissing;
     if (rc == rc::backupInUse) return inUse;
-    if (rc == rc::tooManyOpen) tellTooManyOpen();  // clients hear only that it was rolled back
+    // Clients hear only that it was rolled back.
+    if (rc == rc::tooManyOpen) tellTooManyOpen();
+    if (rc == rc::dbCorrupt) tellDamagedCatalogue();
     return system;
 }
 

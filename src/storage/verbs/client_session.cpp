@@ -22,6 +22,7 @@
 #include "storage/catalogue/node_keys.h"
 #include "storage/catalogue/proxy_rights.h"
 #include "storage/containers/part_reader.h"
+#include "storage/disk_failures.h"
 #include "storage/processor_share.h"
 #include "storage/verbs/verb_families.h"
 #include "storage/verbs/wanted_events.h"
@@ -301,6 +302,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     const std::string name = toUtf8(client.node);
     Rc rc = store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = catalogue->findNode(name, record_);
+    if (rc == rc::dbCorrupt) tellDamagedCatalogue();
     if (rc.ok() && client.sessionType != sessionType::openRegistration && !client.administrator)
         node = record_.id;
 
