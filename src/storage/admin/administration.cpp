@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "settings/codes.h"
 #include "storage/containers/stored_places.h"
 
@@ -16,6 +17,8 @@ std::string reasonOf(Rc rc) {
         return "The server's settings file has a mistake; its error log names the line.";
     if (rc == rc::notFound)
         return "This is set in the file that the server's -settings names: change it there.";
+    if (rc == rc::dbCorrupt)
+        return "The catalogue is damaged. End the server and run 'zarc check -repair' on its machine.";
     return formatNarrow("The server could not do it, return code %d.", rc);
 }
 

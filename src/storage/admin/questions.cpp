@@ -7,7 +7,6 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
-#include "localdb/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
@@ -306,11 +305,6 @@ std::uint16_t check(AdminQuestion& question, const AdminCommand& command) {
         question.answer.say(describe(object, true));
     };
     const Rc rc = checkStore(question.store, check);
-    if (rc == rc::dbCorrupt) {
-        question.answer.say(
-            "The catalogue is damaged. End the server and run 'zarc check -repair' on its machine.");
-        return commandResult::failed;
-    }
     if (rc.failed()) return question.fail(rc);
     question.answer.say(describe(check));
     if (current > 0) question.answer.say("The next backups send again what still exists.");
