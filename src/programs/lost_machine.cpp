@@ -46,9 +46,11 @@ Rc choose(Console& console, const std::vector<std::u16string>& names, std::u16st
     }
     std::string list;
     for (const std::u16string& name : names) list += (list.empty() ? "" : ", ") + toUtf8(name);
+    const std::string first = toUtf8(names.front()) + ":";
     return console.refuse(rc::notFound, "There are backups of " + list +
-                                            ". Put the machine that you mean in front of the path: " +
-                                            toUtf8(names.front()) + ":/home");
+                                            ". Put the machine that you mean in front of the path: " + first +
+                                            "/home. Before any other name it is a word of its own: " + first +
+                                            " NAME");
 }
 
 // That has backed up the drive, the database or the state of the system; empty for what has none.

@@ -63,6 +63,11 @@ void ReadableFiles::add(const restListEntry& file) {
     if (from->readable.size() == mostKept) look(*from, keysOf(*ring_));
 }
 
+void ReadableFiles::addCovered(std::u16string name) {
+    const std::lock_guard lock(mutex_);
+    if (covered_++ == 0) firstCovered_ = std::move(name);
+}
+
 void ReadableFiles::addSealed(std::uint32_t fileSpace, std::u16string_view node, bool hadNote) {
     FileSpace* const from = find(fileSpace);
     const std::lock_guard lock(mutex_);
@@ -86,9 +91,9 @@ void ReadableFiles::look(FileSpace& from, const std::vector<Secret>& keys) {
 }
 
 void ReadableFiles::tell() {
-    if (!ring_) return;  // nothing was expected
+    if (!ring_ && covered_ == 0) return;  // nothing was expected
     auto* const backups = node_.empty() ? nullptr : current<BackupsAtHand>();
-    const std::vector<Secret> keys = keysOf(*ring_);
+    const std::vector<Secret> keys = ring_ ? keysOf(*ring_) : std::vector<Secret>();
     std::set<std::uint32_t> noted, unnoted;
     bool isNoteLost = false, isNoteClosed = false;
     for (auto& [id, from] : fileSpaces_) {
@@ -99,6 +104,10 @@ void ReadableFiles::tell() {
         mayBeStrangers_ |= !isNoted && from.hasSealed && from.hasReadable;
         if (isNoted || from.hasReadable) (isNoted ? noted : unnoted).insert(id);
     }
+    if (exposed_ == 0 && covered_ != 0) {  // else notes have named them
+        nlPrintf(24572, firstCovered_);
+        exposed_ = covered_;
+    }
     if (exposed_ != 0) nlPrintf(24573, static_cast<std::uint32_t>(exposed_));
     if (unsure_ != 0) nlPrintf(24574, static_cast<std::uint32_t>(unsure_));
     if (!isNoteLost && backups && !unnoted.empty()) isNoteLost = backups->isNoteLost(unnoted);
@@ -107,6 +116,7 @@ void ReadableFiles::tell() {
     if (isNoteClosed) nlPrintf(24578);
     if (backups && !noted.empty()) backups->tellIfChanged(keys, noted, sealed_);
     ring_.reset();  // told once
+    covered_ = 0;
 }
 
 }  // namespace zar

@@ -37,10 +37,12 @@ public:
 class ReadableFiles {
 public:
     // Before anything of a request comes, whose file spaces are known. `node` is the session's. Any thread
-    // may call this and the next two.
+    // may call this and the next three.
     void expect(const restoreSpec& spec, std::u16string_view node, std::shared_ptr<const keyRingObj> ring);
     // One that has come back.
     void add(const restListEntry& file);
+    // One that the options would encipher now, though nothing may say that it ever was.
+    void addCovered(std::u16string name);
     // One that was sealed; `hadNote`: its file space had a note then.
     void addSealed(std::uint32_t fileSpace, std::u16string_view node, bool hadNote);
     // At the end, when all keys are known that people have typed. Names those that should have been
@@ -70,7 +72,8 @@ private:
     std::shared_ptr<const keyRingObj> ring_;
     std::u16string node_;  // none: a backup set, which may be another computer's
     std::map<std::uint32_t, FileSpace> fileSpaces_;
-    std::size_t exposed_ = 0, unsure_ = 0;
+    std::size_t exposed_ = 0, unsure_ = 0, covered_ = 0;
+    std::u16string firstCovered_;
     std::uint64_t sealed_ = 0;
     bool mayBeStrangers_ = false;
 };

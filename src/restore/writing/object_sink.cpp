@@ -198,9 +198,12 @@ void ObjectSink::tellIfReadable() {
     const auto isCovered = [&] {
         return mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
     };
+    if (fioAttribIsEncrypted(entry_->attrib)) return;
     // Where nothing says that it was ever enciphered, nobody is accused.
-    if ((wasEnciphered || isCovered()) && !fioAttribIsEncrypted(entry_->attrib) && !told.exchange(true))
-        nlPrintf(wasEnciphered ? MessageNumber(17503) : MessageNumber(24572), name);
+    if (!wasEnciphered && isCovered())
+        restObj_.shared.globalData->readable.addCovered(std::move(name));
+    else if (wasEnciphered && !told.exchange(true))
+        nlPrintf(17503, name);
 }
 
 Rc ObjectSink::completeWithoutData() {
