@@ -15,6 +15,7 @@
 #include "base/trace/trace.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -145,9 +146,7 @@ HardwareInventory hbjParseScanOutput(std::string_view xml) {
     std::string address;
     bool inProcessor = false;
     while (!xml.empty()) {
-        const std::size_t end = std::min(xml.find('\n'), xml.size());
-        const std::string_view line = xml.substr(0, std::min(end, longestLine));
-        xml.remove_prefix(std::min(end + 1, xml.size()));
+        const std::string_view line = takePart(xml, '\n').substr(0, longestLine);
         ZAR_TRACE(TR_GENERAL, "Parsing line: %s\n", line);
         if (line.find("<PhysicalProcessor version") != line.npos) {
             if (found.processors < 0xFFFF) ++found.processors;

@@ -9,6 +9,7 @@
 #include "base/trace/failed_step.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
 
@@ -78,8 +79,7 @@ Rc WinMDCtlFile::ctlReadConfigFromFile(std::u16string_view file) {
     const std::u16string all = toUtf16(bytes);
     volMapEntry* current = nullptr;
     for (std::u16string_view rest = all; !rest.empty();) {
-        std::u16string_view line = rest.substr(0, rest.find(u'\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        std::u16string_view line = takePart(rest, u'\n');
         const std::vector<std::u16string> first = wordsOf(line, u" \t");
         if (first.empty()) continue;
         line.remove_prefix(line.find(first[0]) + first[0].size());

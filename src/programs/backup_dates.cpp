@@ -9,6 +9,7 @@
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "programs/known_stores.h"
 
@@ -27,8 +28,7 @@ std::vector<Line> lines() {
     std::vector<Line> all;
     const std::string text = textOf(file());
     for (std::string_view rest = text; !rest.empty();) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::string_view line = takePart(rest, '\n');
         const std::size_t first = line.find('\t'), second = line.find('\t', first + 1);
         if (first == line.npos || second == line.npos) continue;
         all.push_back({std::string(line.substr(0, first)),

@@ -29,6 +29,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
@@ -151,8 +152,7 @@ bool tellOfOtherMachine(Console& console, const std::string& folder, const clien
     std::string others;
     std::string_view last;
     for (std::string_view rest = lines; !rest.empty();) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::string_view line = takePart(rest, '\n');
         if (line.substr(0, line.rfind(' ') + 1) == name) last = line;
         if (line != own) (others += line) += '\n';
     }

@@ -22,6 +22,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
@@ -139,11 +140,7 @@ DateParse readTime(std::string_view typed, dsDate& time) {
 
 std::vector<std::string_view> wordsOf(std::string_view text) {
     std::vector<std::string_view> words;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find(' '), text.size());
-        words.push_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
+    while (!text.empty()) words.push_back(takePart(text, ' '));
     return words;
 }
 

@@ -13,6 +13,7 @@
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -176,9 +177,7 @@ std::vector<LsmTopic> readTopics(std::string_view text) {
     LsmTopic topic;
     bool inside = false;
     while (!text.empty()) {
-        const std::size_t end = text.find('\n');
-        const std::string_view line = text.substr(0, end);
-        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+        const std::string_view line = takePart(text, '\n');
         if (line.starts_with('#')) continue;
         CIdsRecord record = readRecord(line);
         if (record.key.empty()) continue;

@@ -16,6 +16,7 @@
 #include "platform/files/folder.h"
 #include "platform/machine.h"
 #include "platform/names/volume_names.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/time.h"
 #include "reduction/digest.h"
@@ -155,8 +156,7 @@ void KnownFolders::open() {
     std::string text;
     if (bookFile().empty() || !file_.open(bookFile(), text)) return;
     for (std::string_view rest = text; !rest.empty(); ++lines_) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::string_view line = takePart(rest, '\n');
         std::uint64_t key = 0;
         Folder folder;
         if (readLine(line, key, folder)) known_[key] = folder;

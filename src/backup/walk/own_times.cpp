@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "platform/files/shared_lines.h"
 #include "platform/machine.h"
+#include "platform/text/parts.h"
 #include "platform/time.h"
 
 namespace zar {
@@ -32,8 +33,7 @@ std::string lineOf(std::uint64_t from, std::uint64_t to) {
 std::vector<OwnTimes::Time> OwnTimes::read(const std::string& text) {
     std::vector<Time> times;
     for (std::string_view rest = text; !rest.empty();) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::string_view line = takePart(rest, '\n');
         Time time;
         const char* const end = line.data() + line.size();
         const auto from = std::from_chars(line.data(), end, time.from, 16);

@@ -6,6 +6,7 @@
 #include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "options/table/option_text.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -16,9 +17,7 @@ constexpr std::u16string_view anyDepth = u"...";
 std::vector<std::u16string_view> levelsOf(std::u16string_view pattern) {
     std::vector<std::u16string_view> levels;
     while (!pattern.empty()) {
-        const std::size_t end = std::min(pattern.find(u'/'), pattern.size());
-        std::u16string_view level = pattern.substr(0, end);
-        pattern.remove_prefix(std::min(end + 1, pattern.size()));
+        std::u16string_view level = takePart(pattern, u'/');
         if (level == u"**") level = anyDepth;
         const bool isRepeated = level == anyDepth && !levels.empty() && levels.back() == anyDepth;
         if (!level.empty() && level != u"." && !isRepeated) levels.push_back(level);

@@ -185,9 +185,7 @@ bool readRegistry(std::string_view text, RegistryKey& root) {
     text.remove_prefix(firstLine.size());
     RegistryKey* key = &root;
     while (!text.empty()) {
-        const std::size_t end = text.find('\n');
-        Line line(text.substr(0, end));
-        text.remove_prefix(end + 1);
+        Line line(takePart(text, '\n'));
         if (line.take("key ")) {
             const std::u16string path = line.quoted();
             if (!line.ok() || !line.atEnd()) return false;

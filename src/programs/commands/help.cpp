@@ -4,6 +4,7 @@
 
 #include "base/text/format.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
@@ -87,8 +88,7 @@ void showText(Console& console, std::string_view help) {
         paragraph.clear();
     };
     while (!help.empty()) {
-        const std::string_view line = help.substr(0, help.find('\n'));
-        help.remove_prefix(std::min(line.size() + 1, help.size()));
+        const std::string_view line = takePart(help, '\n');
         const std::size_t begins = std::min(line.find_first_not_of(' '), line.size());
         const bool goesOn = !paragraph.empty() && begins == indent;
         const bool isOption =

@@ -15,6 +15,7 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/backup_run.h"
@@ -196,13 +197,11 @@ std::u16string relocationListIn(const CommandOptions& options) {
     std::u16string list;
     std::size_t number = 0;
     for (std::u16string_view left = typed; !left.empty(); ++number) {
-        const std::size_t end = std::min(left.find(u'^'), left.size());
-        std::u16string field(left.substr(0, end));
+        std::u16string field(takePart(left, u'^'));
         if (const std::size_t mark = field.rfind(u"\\="); field.starts_with(u'/') && mark != npos)
             field[mark] = u'/';
         if (number > 0) list += u'^';
         list += number % 2 == 1 ? optTypedPattern(field) : optTypedPath(field);
-        left.remove_prefix(std::min(end + 1, left.size()));
     }
     return list;
 }

@@ -5,6 +5,7 @@
 
 #include "base/codes.h"
 #include "options/statements/patterns.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "reduction/codes.h"
@@ -23,12 +24,6 @@ constexpr char16_t ofImage = u'=';
 
 std::uint64_t nameOfNotes() {
     return shortDigestOf("note");
-}
-
-std::u16string_view takeLine(std::u16string_view& lines) {
-    const std::u16string_view line = lines.substr(0, lines.find(u'\n'));
-    lines.remove_prefix(std::min(line.size() + 1, lines.size()));
-    return line;
 }
 
 // Of the file space only the drive: computers get new names.
@@ -162,7 +157,7 @@ std::u16string linesOfImages(std::u16string_view before, std::u16string_view sto
     const std::u16string own = stored.empty() ? u"" : ofImage + mxQuotePath(stored.substr(drive));
     std::u16string lines = own.empty() ? u"" : own + u'\n';
     while (!before.empty()) {
-        const std::u16string_view line = takeLine(before);
+        const std::u16string_view line = takePart(before, u'\n');
         if (line.starts_with(ofImage) && line != own) lines.append(line).append(1, u'\n');
     }
     return lines;
@@ -170,7 +165,7 @@ std::u16string linesOfImages(std::u16string_view before, std::u16string_view sto
 
 EncipheredNames::EncipheredNames(std::u16string_view lines) {
     while (!lines.empty()) {
-        const std::u16string_view line = takeLine(lines);
+        const std::u16string_view line = takePart(lines, u'\n');
         Line one;
         if (line.empty() || mxCompile(line.substr(1), one.pattern).failed()) continue;
         one.sign = line.front();

@@ -15,6 +15,7 @@
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "reduction/digest.h"
 #include "wire/names.h"
@@ -26,14 +27,8 @@ bool hasNumber(std::string_view kind) {
     return kind == "disk" || kind == "seen";
 }
 
-std::string upToBlank(std::string_view& line) {
-    const std::string word(line.substr(0, line.find(' ')));
-    line.remove_prefix(std::min(word.size() + 1, line.size()));
-    return word;
-}
-
 std::uint64_t numberIn(std::string_view& line) {
-    const std::string word = upToBlank(line);
+    const std::string_view word = takePart(line, ' ');
     std::uint64_t number = 0;
     std::from_chars(word.data(), word.data() + word.size(), number);
     return number;
@@ -65,13 +60,13 @@ public:
         forEachLine(begun, [&](std::string_view line) {
             if (line.starts_with('#') || line.starts_with('?')) return;
             const bool isAsked = line.starts_with('!');
-            if (isAsked) (void)upToBlank(line);
-            const std::string store = upToBlank(line);
+            if (isAsked) takePart(line, ' ');
+            const std::string store(takePart(line, ' '));
             facts.put({store, isAsked ? "asked" : "own", std::string(line)});
         });
         forEachLine(folders, [&](std::string_view line) {
             if (line.starts_with("disk ")) {
-                (void)upToBlank(line);
+                takePart(line, ' ');
                 const std::uint64_t volume = numberIn(line);
                 facts.put({StoresOfHome::withoutKey, "disk", std::string(line), volume});
             } else if (const std::string folder(line); !facts.find("at", folder)) {
@@ -80,7 +75,7 @@ public:
             }
         });
         forEachLine(seen, [&](std::string_view line) {
-            const std::string name = upToBlank(line);
+            const std::string name(takePart(line, ' '));
             const std::uint64_t next = numberIn(line);
             if (!facts.isEarlier(name, next)) facts.put({StoresOfHome::withoutKey, "seen", name, next});
         });
@@ -99,7 +94,7 @@ private:
 StoreFacts factsIn(const std::string& text) {
     StoreFacts facts;
     forEachLine(text, [&](std::string_view line) {
-        StoreFact fact{upToBlank(line), upToBlank(line), {}};
+        StoreFact fact{std::string(takePart(line, ' ')), std::string(takePart(line, ' ')), {}};
         if (hasNumber(fact.kind)) fact.number = numberIn(line);
         fact.about = line;
         facts.push_back(std::move(fact));

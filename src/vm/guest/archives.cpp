@@ -10,6 +10,7 @@
 #include "base/files/files.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 #include "vm/guest/guest_files.h"
 
 namespace zar {
@@ -22,9 +23,7 @@ using Reader = std::unique_ptr<archive, decltype(&archive_read_free)>;
 Rc placeOf(std::string_view name, bool isFolder, std::u16string& path) {
     int depth = 0;
     while (!name.empty()) {
-        const std::size_t slash = name.find('/');
-        const std::string_view part = name.substr(0, slash);
-        name.remove_prefix(slash == name.npos ? name.size() : slash + 1);
+        const std::string_view part = takePart(name, '/');
         if (part.empty() || part == ".") continue;
         if (!isPlainGuestName(part)) return rc::invalidParameter;
         if (++depth > deepestGuestFolder) return rc::limitReached;

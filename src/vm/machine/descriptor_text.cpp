@@ -4,6 +4,8 @@
 #include <array>
 #include <charconv>
 
+#include "platform/text/parts.h"
+
 namespace zar {
 namespace {
 
@@ -76,9 +78,7 @@ void OvfWriter::element(int indent, std::string_view tag, const std::vector<std:
 
 bool OvfReader::getNextOvfLine() {
     if (rest_.empty() || rest_.front() == '\0') return false;
-    const std::size_t end = rest_.find('\n');
-    line_ = rest_.substr(0, end);
-    rest_.remove_prefix(end == rest_.npos ? rest_.size() : end + 1);
+    line_ = takePart(rest_, '\n');
     const std::size_t start = line_.find('<');
     tag_ = start == line_.npos ? std::string_view() : line_.substr(start + 1);
     tag_ = tag_.substr(0, tag_.find_first_of("> \r"));

@@ -7,6 +7,7 @@
 
 #include "base/text/format.h"
 #include "platform/text/letters.h"
+#include "platform/text/parts.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -98,9 +99,8 @@ bool isMeant(std::string_view source, const MountableVolume& volume) {
 
 std::string valueIn(std::string_view options, std::string_view name) {
     while (!options.empty()) {
-        const std::string_view option = options.substr(0, options.find(','));
+        const std::string_view option = takePart(options, ',');
         if (option.starts_with(name)) return std::string(option.substr(name.size()));
-        options.remove_prefix(std::min(option.size() + 1, options.size()));
     }
     return {};
 }
@@ -110,8 +110,7 @@ std::string valueIn(std::string_view options, std::string_view name) {
 std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const MountableVolume> volumes) {
     std::vector<GuestPlace> places;
     while (!fstab.empty()) {
-        const std::string_view line = fstab.substr(0, fstab.find('\n'));
-        fstab.remove_prefix(std::min(line.size() + 1, fstab.size()));
+        const std::string_view line = takePart(fstab, '\n');
         const std::vector<std::string> words = wordsOf(line);
         if (words.size() < 3 || words[0].starts_with('#') || words[2] == "swap") continue;
         const std::optional<std::string> place = cleaned(words[1]);
