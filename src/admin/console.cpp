@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 
@@ -12,6 +11,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_flags.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
 
@@ -205,9 +205,7 @@ std::optional<std::int32_t> answerByKey(std::string_view key, std::string_view a
         if (c == '*') return 256 + (answer.empty() ? 0 : static_cast<unsigned char>(answer[0]));
         if (c == '#' && !answer.empty() && answer[0] >= '0' && answer[0] <= '9') {
             std::int32_t number = 0;
-            const auto [end, error] = std::from_chars(answer.data(), answer.data() + answer.size(), number);
-            if (error != std::errc() || end != answer.data() + answer.size()) return std::nullopt;
-            return -number;
+            return readNumber(answer, number) ? std::optional(-number) : std::nullopt;
         }
     }
     return std::nullopt;

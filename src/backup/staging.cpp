@@ -1,7 +1,5 @@
 #include "backup/staging.h"
 
-#include <charconv>
-
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/private_files.h"
@@ -12,6 +10,7 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "settings/client_options.h"
@@ -33,10 +32,8 @@ constexpr std::size_t longestPath = 1279;
 std::uint32_t ownerOf(std::u16string_view path) {
     const std::size_t at = path.rfind(u'\\') + 1;
     if (!path.substr(at).starts_with(ofProcess)) return 0;
-    const std::string digits = toUtf8(path.substr(at + ofProcess.size()));
     std::uint32_t id = 0;
-    const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), id);
-    return read.ptr == digits.data() + digits.size() ? id : 0;
+    return readNumber(toUtf8(path.substr(at + ofProcess.size())), id) ? id : 0;
 }
 
 // In the directory, or at its place.

@@ -1,6 +1,5 @@
 #include "c2c/agent_sign_on.h"
 
-#include <charconv>
 #include <chrono>
 #include <vector>
 
@@ -10,6 +9,7 @@
 #include "c2c/codes.h"
 #include "object/product_levels.h"
 #include "options/codes.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/sign_on/authentication_exchange.h"
@@ -121,10 +121,8 @@ Rc AgentSession::contact(const std::string& host, std::uint16_t port) {
     Received<verb::DiRequestConnectionResp> where;
     if (const Rc rc = ask(line_, verb::DiRequestConnection(), where); rc.failed()) return rc;
     if (where->resultCode != 0) return Rc(static_cast<std::int16_t>(where->resultCode));
-    const std::string text = toUtf8(where->connectionData.text({}));
     std::uint16_t agentPort = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), agentPort);
-    if (error != std::errc() || end != text.data() + text.size()) return rc::outOfSequence;
+    if (!readNumber(toUtf8(where->connectionData.text({})), agentPort)) return rc::outOfSequence;
     return agentPort == port ? rc::success : connect(host, agentPort);
 }
 

@@ -1,20 +1,11 @@
 #include "c2c/component_text.h"
 
-#include <charconv>
-
 #include "base/text/dates.h"
 #include "platform/snapshots/texts.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 
 namespace zar {
-namespace {
-
-bool read(std::string_view text, auto& number) {
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size();
-}
-
-}  // namespace
 
 std::string componentText(const ObjEnumRequest& request) {
     const objEnum& files = request.components.front();
@@ -45,9 +36,10 @@ std::optional<ObjEnumRequest> readComponent(std::string_view text) {
     ObjEnumRequest request;
     objEnum files;
     std::int64_t taken = 0;
-    const bool good = read(head.get("number"), request.fsID) && read(head.get("group"), files.groupId) &&
-                      read(head.get("parent"), files.parentGroupId) &&
-                      read(head.get("former"), files.serverGroupId) && read(head.get("taken"), taken);
+    const bool good =
+        readNumber(head.get("number"), request.fsID) && readNumber(head.get("group"), files.groupId) &&
+        readNumber(head.get("parent"), files.parentGroupId) &&
+        readNumber(head.get("former"), files.serverGroupId) && readNumber(head.get("taken"), taken);
     request.fsName = toUtf16(head.get("space"));
     if (!good || files.groupId == 0 || request.fsName.empty()) return std::nullopt;
     files.componentName = toUtf16(head.get("component"));

@@ -1,11 +1,11 @@
 #include "c2c/known_agents.h"
 
-#include <charconv>
 #include <ranges>
 
 #include "base/text/strings.h"
 #include "c2c/machine_list.h"
 #include "options/node_name.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/sign_on/password_utilities.h"
@@ -28,9 +28,7 @@ bool splitAddress(const std::string& address, AgentCall& call) {
     if (call.host.starts_with('[') && call.host.ends_with(']'))
         call.host = call.host.substr(1, call.host.size() - 2);
     if (bare || colon == address.npos || address.ends_with(']')) return !call.host.empty();
-    const char* const end = address.data() + address.size();
-    const auto [stopped, error] = std::from_chars(address.data() + colon + 1, end, call.port);
-    return !call.host.empty() && error == std::errc() && stopped == end && call.port != 0;
+    return !call.host.empty() && readNumber(address.substr(colon + 1), call.port) && call.port != 0;
 }
 
 bool isThisMachine(std::string_view host) {

@@ -1,6 +1,5 @@
 #include "engine/trace_listener.h"
 
-#include <charconv>
 #include <stop_token>
 
 #include "base/codes.h"
@@ -16,6 +15,7 @@
 #include "platform/network/pipes.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
@@ -74,19 +74,12 @@ struct TraceWishes {
                 flags = value;
                 return true;
             case OptionId::traceMax:
-                return number(value, maximum);
+                return readNumber(value, maximum);
             case OptionId::traceSegSize:
-                return number(value, segment) && segment <= 1000;
+                return readNumber(value, segment) && segment <= 1000;
             default:
                 return false;
         }
-    }
-
-private:
-    static bool number(std::string_view digits, std::uint32_t& value) {
-        const char* const end = digits.data() + digits.size();
-        const auto read = std::from_chars(digits.data(), end, value);
-        return read.ec == std::errc() && read.ptr == end;
     }
 };
 

@@ -1,10 +1,10 @@
 #include "versions/data_container.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -17,10 +17,8 @@ CDataContainer::CDataContainer(std::u16string id, SnapVolumeList pairs) : matchi
 
 int CDataContainer::number() const {
     const std::string id = toUtf8(getDcId());
-    int number = 0;
-    const std::size_t digits = id.find('_');
-    if (digits != id.npos) std::from_chars(id.data() + digits + 1, id.data() + id.size(), number);
-    return number;
+    const std::size_t mark = id.find('_');
+    return mark == id.npos ? 0 : leadingNumber<int>(id.substr(mark + 1));
 }
 
 std::u16string CDataContainer::versionName() const {
@@ -32,10 +30,7 @@ dsDate CDataContainer::date() const {
 }
 
 std::uint64_t numberIn(const std::u16string& property) {
-    const std::string digits = toUtf8(property);
-    std::uint64_t number = 0;
-    std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return number;
+    return leadingNumber<std::uint64_t>(toUtf8(property));
 }
 
 std::u16string backupDateText(dsDate date) {

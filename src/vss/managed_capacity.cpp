@@ -1,13 +1,13 @@
 #include "vss/managed_capacity.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filespace/server_corr_table.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -62,8 +62,7 @@ private:
 bool takeNumber(std::u16string_view& text, std::uint32_t& number) {
     if (!text.starts_with(u'\\')) return false;
     const std::string digits = toUtf8(text.substr(1, text.find(u'\\', 1) - 1));
-    const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (digits.empty() || read.ec != std::errc() || read.ptr != digits.data() + digits.size()) return false;
+    if (!readNumber(digits, number)) return false;
     text.remove_prefix(1 + digits.size());
     return true;
 }

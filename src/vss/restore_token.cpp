@@ -1,11 +1,10 @@
 #include "vss/restore_token.h"
 
-#include <charconv>
-
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
@@ -19,9 +18,9 @@ constexpr std::u16string_view ofMachines = u"\\VMFULL-";
 // A word of an id, written as a signed number.
 bool readWord(std::string_view text, std::uint32_t& word) {
     std::int32_t number = 0;
-    const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
+    const bool good = readNumber(text, number);
     word = static_cast<std::uint32_t>(number);
-    return !text.empty() && read.ec == std::errc() && read.ptr == text.data() + text.size();
+    return good;
 }
 
 bool readId(std::u16string_view text, std::uint64_t& id) {

@@ -1,7 +1,6 @@
 #include "backup/walk/known_objects.h"
 
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <limits>
 #include <system_error>
@@ -9,6 +8,7 @@
 #include "base/current.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/text/digits.h"
 
 namespace zar {
 
@@ -20,9 +20,7 @@ std::uint64_t numberOfLastImage() {
     const std::filesystem::path start = machine->file(std::string(imageListName));
     for (const std::string& name : namesIn(start.parent_path(), error)) {
         if (!name.starts_with(imageListName) || std::ranges::count(name, '.') != 3) continue;  // an older one
-        std::uint64_t number = 0;
-        std::from_chars(&name[name.rfind('.') + 1], name.data() + name.size(), number);
-        last = std::max(last, number);
+        last = std::max(last, leadingNumber<std::uint64_t>(name.substr(name.rfind('.') + 1)));
     }
     // What can't be looked at may be of one that was made just now.
     if (error && error != std::errc::no_such_file_or_directory)

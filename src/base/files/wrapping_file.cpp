@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "platform/files/files.h"
+#include "platform/text/digits.h"
 #include "platform/text/text_bytes.h"
 
 namespace zar {
@@ -97,8 +98,7 @@ std::uint64_t WrappingFile::findEnd(std::uint64_t recorded) {
 
 void WrappingFile::refresh() {
     const std::string field = readAt(file_, format_.headerStart.size(), offsetWidth);
-    std::uint64_t recorded = 0;
-    std::from_chars(field.data(), field.data() + field.size(), recorded);
+    const auto recorded = leadingNumber<std::uint64_t>(field);
     next_ = std::clamp(recorded, start_, std::max(start_, sizeOf(file_)));
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/messages/message_file.h"
+#include "platform/text/digits.h"
 #include "platform/text/parts.h"
 
 namespace zar {
@@ -45,8 +46,7 @@ std::optional<Body> splitText(std::string_view text) {
         std::string_view inside = text.substr(at + 1, end - at - 1);
         if (const std::size_t dollar = inside.find('$'); dollar != inside.npos) {
             std::size_t position = 0;
-            const auto result = std::from_chars(inside.data(), inside.data() + dollar, position);
-            if (result.ptr != inside.data() + dollar || position == 0) return std::nullopt;
+            if (!readNumber(inside.substr(0, dollar), position) || position == 0) return std::nullopt;
             insert.argument = position - 1;
             inside.remove_prefix(dollar + 1);
         }
@@ -149,8 +149,7 @@ const char* readRow(std::string_view row, Catalogue& catalogue) {
         return nullptr;
     }
     CatalogueMessage message;
-    const auto [end, error] = std::from_chars(first.data(), first.data() + first.size(), message.number);
-    if (error != std::errc() || end != first.data() + first.size() || message.number == 0)
+    if (!readNumber(first, message.number) || message.number == 0)
         return "a row begins with a message number from 1 to 65535";
     const std::string_view letter = takeWord(row);
     const std::size_t severity = letter.size() == 1 ? severityLetters.find(letter) : letter.npos;

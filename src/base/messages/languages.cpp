@@ -1,13 +1,13 @@
 #include "base/messages/languages.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/files/files.h"
 #include "base/messages/message_repository.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -86,9 +86,7 @@ std::vector<InstalledLanguage> psGetRegistryLanguage() {
     std::vector<RegValueNode> values;
     if (key.get()) RegLoadValueNode(key.get(), values);
     for (const RegValueNode& value : values) {
-        const std::string text = toUtf8(value.text());
-        std::uint32_t identifier = 0;
-        std::from_chars(text.data(), text.data() + text.size(), identifier);
+        const auto identifier = leadingNumber<std::uint32_t>(toUtf8(value.text()));
         if (const Language* language = identifier != 0 ? languageOf(identifier) : nullptr)
             installed.push_back({std::u16string(language->name), codeOf(*language, identifier)});
     }

@@ -1,13 +1,13 @@
 #include "base/trace/trace_flags.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdio>
 #include <map>
 #include <mutex>
 #include <optional>
 
 #include "base/codes.h"
+#include "platform/text/digits.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 
@@ -184,10 +184,7 @@ std::optional<GivenFlag> takeFlag(std::string_view& list) {
         return flag;
     }
     const std::string_view digits = value.substr(value.starts_with('+') ? 1 : 0);
-    const auto [end, error] =
-        std::from_chars(digits.data(), digits.data() + digits.size(), flag.value.number);
-    if (!digits.empty() && (error != std::errc() || end != digits.data() + digits.size()))
-        return std::nullopt;
+    if (!digits.empty() && !readNumber(digits, flag.value.number)) return std::nullopt;
     return flag;
 }
 

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <charconv>
 #include <cstdlib>
 #include <fstream>
 #include <mutex>
@@ -18,6 +17,7 @@
 #include "platform/errors.h"
 #include "platform/names/guarded_open.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/places_of_disks.h"
 
@@ -62,9 +62,7 @@ uid_t ownerOfRoot() {
 // Who called root by "sudo"; root himself when nobody did.
 uid_t callerOfRoot() {
     const char* const text = std::getenv("SUDO_UID");
-    uid_t caller = 0;
-    if (text) std::from_chars(text, text + std::string_view(text).size(), caller);
-    return caller;
+    return text ? leadingNumber<uid_t>(text) : 0;
 }
 
 // It leads to something in its own folder, or further down.

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <charconv>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -18,6 +17,7 @@
 #include "platform/names/name_errors.h"
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
+#include "platform/text/digits.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -402,7 +402,7 @@ void LinuxPath::read(std::u16string_view path) {
             return;
         }
         const std::string number = toUtf8(path.substr(0, end));
-        std::from_chars(number.data(), number.data() + number.size(), folder_ = -1);
+        folder_ = leadingNumber(number, -1);
         append("/proc/self/fd/" + number);
         name_ = size_ + 1;
         appendNames(path.substr(end), true);

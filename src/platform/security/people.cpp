@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <mutex>
 #include <tuple>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
+#include "platform/text/digits.h"
 #include "platform/text/parts.h"
 #include "platform/volumes/mount_table.h"
 
@@ -32,13 +32,6 @@ std::string fileIn(int folder, const char* name) {
         facts.st_size <= largest)
         static_cast<void>(readWholeFile(file.path(), text));
     return text;
-}
-
-std::optional<std::uint32_t> numberFrom(std::string_view digits) {
-    std::uint32_t number = 0;
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    const bool isWhole = error == std::errc() && end == digits.data() + digits.size();
-    return isWhole ? std::optional(number) : std::nullopt;
 }
 
 std::uint32_t markOf(std::string_view machineId) {
@@ -78,10 +71,11 @@ People::People(std::string_view text) {
     while (!text.empty()) {
         std::string_view line = takePart(text, '\n');
         const std::string_view kind = takePart(line, ' ');
-        const auto number = numberFrom(takePart(line, ' '));
-        if (number && kind == "computer") known.computer = *number;
-        if (number && (kind == "user" || kind == "group") && !line.empty())
-            known.names.emplace(std::pair(kind == "user" ? AccountKind::user : AccountKind::group, *number),
+        std::uint32_t number = 0;
+        if (!readNumber(takePart(line, ' '), number)) continue;
+        if (kind == "computer") known.computer = number;
+        if ((kind == "user" || kind == "group") && !line.empty())
+            known.names.emplace(std::pair(kind == "user" ? AccountKind::user : AccountKind::group, number),
                                 line);
     }
     known_ = std::make_shared<const Known>(std::move(known));
@@ -110,8 +104,9 @@ People People::ofSystem(int etc) {
             std::string_view line = takePart(rest, '\n');
             const std::string_view name = takePart(line, ':');
             takePart(line, ':');
-            const auto number = numberFrom(takePart(line, ':'));
-            if (number && !name.empty()) known.names.emplace(std::pair(kind, *number), name);
+            std::uint32_t number = 0;
+            if (readNumber(takePart(line, ':'), number) && !name.empty())
+                known.names.emplace(std::pair(kind, number), name);
         }
     }
     known.computer = markOf(fileIn(etc, "machine-id"));

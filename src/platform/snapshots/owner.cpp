@@ -6,12 +6,13 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <filesystem>
 #include <sstream>
 
 #include "platform/machine.h"
 #include "platform/snapshots/their_files.h"
+#include "platform/text/digits.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 namespace {
@@ -70,11 +71,8 @@ std::string Owner::text() const {
 
 std::optional<Owner> Owner::fromText(std::string_view text) {
     Owner owner;
-    const char* const end = text.data() + text.size();
-    const auto [colon, error] = std::from_chars(text.data(), end, owner.user);
-    if (error != std::errc() || colon == end || *colon != ':') return {};
-    const auto [last, other] = std::from_chars(colon + 1, end, owner.group);
-    return other == std::errc() && last == end ? std::optional(owner) : std::nullopt;
+    const bool good = readNumber(takePart(text, ':'), owner.user) && readNumber(text, owner.group);
+    return good ? std::optional(owner) : std::nullopt;
 }
 
 std::string serviceOf(const std::string& process, std::string_view begins) {

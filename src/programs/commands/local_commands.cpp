@@ -1,7 +1,6 @@
 // Versions that this machine keeps: taken, listed, looked into, brought back. Only who takes one, or wants to
 // know how much is protected, needs the server.
 #include <algorithm>
-#include <charconv>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -13,6 +12,7 @@
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 #include "programs/backup_run.h"
@@ -170,8 +170,7 @@ Rc findVersion(Console& console, const std::string& typed, CDataContainer& versi
     std::vector<CDataContainer> versions;
     if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
     int number = 0;
-    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
-    const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
+    const bool good = readNumber(typed, number);
     const auto found = std::ranges::find(versions, number, &CDataContainer::number);
     if (!good || found == versions.end())
         return console.refuseMissing("There is no local version \"" + typed +

@@ -1,6 +1,5 @@
 // Backups of virtual machines as folders.
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <functional>
 #include <ranges>
@@ -16,6 +15,7 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -437,8 +437,7 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
 
 Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed, SessionObject* session) {
     std::int64_t hours = 0;
-    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), hours);
-    if (read.ec != std::errc() || read.ptr != typed.data() + typed.size() || hours < 0)
+    if (!readNumber(typed, hours) || hours < 0)
         return console.refuse("-vmmountage is a number of hours: -vmmountage=24");
     return endAll(client, console, session, [&](const auto& dataSet) { return isOlder(dataSet, hours); });
 }

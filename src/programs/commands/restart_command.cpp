@@ -1,5 +1,4 @@
 // Interrupted restores: what can go on, going on, and giving up.
-#include <charconv>
 #include <set>
 
 #include "base/codes.h"
@@ -12,6 +11,7 @@
 #include "platform/files/unfinished_files.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
+#include "platform/text/digits.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -76,9 +76,8 @@ std::string shownPlaces(const restartEntry& entry) {
 // Null for a word that is none of them.
 const restartEntry* findTyped(const std::vector<restartEntry>& entries, const std::string& typed) {
     std::size_t number = 0;
-    const char* const end = typed.data() + typed.size();
-    const bool isNumber = std::from_chars(typed.data(), end, number).ptr == end;
-    return isNumber && number >= 1 && number <= entries.size() ? &entries[number - 1] : nullptr;
+    return readNumber(typed, number) && number >= 1 && number <= entries.size() ? &entries[number - 1]
+                                                                                : nullptr;
 }
 
 // A database comes back as a whole, or not at all.

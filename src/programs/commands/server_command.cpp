@@ -1,7 +1,6 @@
 #include "programs/commands/server_command.h"
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -23,6 +22,7 @@
 #include "platform/files/links.h"
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/given_means.h"
 #include "programs/known_stores.h"
@@ -53,9 +53,8 @@ bool mayBeThere(const std::u16string& file) {
 }
 
 bool readPort(const std::string& typed, std::uint16_t& port) {
-    const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), port);
     constexpr std::uint16_t highest = 32767;  // that clients know
-    return error == std::errc() && end == typed.data() + typed.size() && port > 0 && port <= highest;
+    return readNumber(typed, port) && port > 0 && port <= highest;
 }
 
 // By one name, also with a "/" at its end and while it is missing.

@@ -1,10 +1,10 @@
-#include <charconv>
 
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "engine/trace_request.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -33,9 +33,8 @@ Rc traceProcess(Client&, Console& console, const CommandLine& line) {
     const std::span<const std::string> words = line.operands;
     const std::string process = words.empty() ? "" : words[0], action = words.size() < 2 ? "" : words[1];
     std::uint32_t number = 0;
-    const char* const end = process.data() + process.size();
     const bool enables = action == "enable";
-    if (std::from_chars(process.data(), end, number).ptr != end || number == 0 ||
+    if (!readNumber(process, number) || number == 0 ||
         (!enables && (words.size() > 2 || (!action.empty() && action != "disable"))))
         return console.refuse("Say which process, and what: 'zarc help trace' tells more.");
     TraceReply reply;

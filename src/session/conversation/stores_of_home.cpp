@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <sstream>
 #include <system_error>
 #include <utility>
@@ -15,6 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "reduction/digest.h"
@@ -28,10 +28,7 @@ bool hasNumber(std::string_view kind) {
 }
 
 std::uint64_t numberIn(std::string_view& line) {
-    const std::string_view word = takePart(line, ' ');
-    std::uint64_t number = 0;
-    std::from_chars(word.data(), word.data() + word.size(), number);
-    return number;
+    return leadingNumber<std::uint64_t>(takePart(line, ' '));
 }
 
 void forEachLine(const std::string& text, const auto& use) {

@@ -1,11 +1,11 @@
 #include <algorithm>
-#include <charconv>
 
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/node_name.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "storage/admin/commands.h"
 #include "storage/catalogue/deleted_file_spaces.h"
@@ -29,8 +29,7 @@ bool takeNumber(const Secret* typed, std::uint16_t& number) {
         number = noLimit;
         return true;
     }
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    return error == std::errc() && end == text.data() + text.size() && !text.empty() && number < 10'000;
+    return readNumber(text, number) && number < 10'000;
 }
 
 std::uint16_t findNode(AdminChanges& changes, std::string_view typed, StoredNode& node) {

@@ -1,5 +1,4 @@
 // Backup sets that the server keeps; see kept_sets.h.
-#include <charconv>
 #include <chrono>
 
 #include "base/codes.h"
@@ -8,6 +7,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/files/files.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "storage/admin/commands.h"
 #include "storage/kept_sets.h"
@@ -24,8 +24,7 @@ bool takeDays(const Secret* typed, std::uint32_t& days) {
         days = KeptSet::forever;
         return true;
     }
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), days);
-    return error == std::errc() && end == text.data() + text.size() && days > 0 && days < 100'000;
+    return readNumber(text, days) && days > 0 && days < 100'000;
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "storage/containers/containers.h"
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cstring>
 #include <limits>
@@ -19,6 +18,8 @@
 #include "platform/files/write_back.h"
 #include "platform/names/path_map.h"
 #include "platform/security/security.h"
+#include "platform/text/digits.h"
+#include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 
 namespace zar {
@@ -65,10 +66,8 @@ Rc writeBehind(ContainerStore::Container& container, ByteView bytes) {
 }
 
 std::uint32_t numberOf(std::u16string_view name) {
-    const std::string digits(name.begin(), name.end());
     std::uint32_t number = 0;
-    const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number, 16);
-    return digits.size() == 8 && result.ptr == digits.data() + digits.size() ? number : 0;
+    return name.size() == 8 && readNumber(toUtf8(name), number, 16) ? number : 0;
 }
 
 }  // namespace

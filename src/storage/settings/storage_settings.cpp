@@ -1,7 +1,6 @@
 #include "storage/settings/storage_settings.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
 #include "base/files/config_lines.h"
@@ -9,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/table/option_names.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "settings/codes.h"
 #include "wire/header.h"
@@ -78,18 +78,12 @@ std::u16string capitals(std::u16string text) {
     return text;
 }
 
-bool readNumber(const std::u16string& word, auto& number) {
-    const std::string digits = toUtf8(word);
-    const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return !digits.empty() && result.ec == std::errc() && result.ptr == digits.data() + digits.size();
-}
-
 bool readDays(const std::u16string& word, std::uint16_t& number) {
     if (capitals(word) == u"NOLIMIT") {
         number = noLimit;
         return true;
     }
-    return readNumber(word, number) && number < 10'000;
+    return readNumber(toUtf8(word), number) && number < 10'000;
 }
 
 bool readSwitch(const std::u16string& word, bool& on) {
@@ -193,9 +187,10 @@ bool readLine(std::u16string_view line, StorageSettings& settings, bool& hasDefa
     if (name == u"BACKDELETE") return readSwitch(value, settings.backupDelete);
     if (name == u"ARCHDELETE") return readSwitch(value, settings.archiveDelete);
     if (name == u"TXNGROUPMAX")
-        return readNumber(value, settings.txnGroupLimit) && settings.txnGroupLimit > 0;
-    if (name == u"COMMTIMEOUT") return readNumber(value, settings.commTimeout) && settings.commTimeout > 0;
-    if (name == u"RECLAIMINTERVAL") return readNumber(value, settings.reclaimInterval);
+        return readNumber(toUtf8(value), settings.txnGroupLimit) && settings.txnGroupLimit > 0;
+    if (name == u"COMMTIMEOUT")
+        return readNumber(toUtf8(value), settings.commTimeout) && settings.commTimeout > 0;
+    if (name == u"RECLAIMINTERVAL") return readNumber(toUtf8(value), settings.reclaimInterval);
     return false;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <ctime>
 #include <set>
 
@@ -16,6 +15,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/security/security_text.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
 #include "sysstate/codes.h"
@@ -77,11 +77,9 @@ void applyTestFlags(LdapQuestion& question) {
 constexpr std::string_view moments[] = {"accountExpires", "badPasswordTime",    "creationTime", "lastLogoff",
                                         "lastLogon",      "lastLogonTimestamp", "lockoutTime",  "pwdLastSet"};
 std::string shownMoment(const std::string& value) {
-    std::uint64_t time = 0;
-    const auto read = std::from_chars(value.data(), value.data() + value.size(), time);
+    const auto time = leadingNumber<std::uint64_t>(value);
     constexpr std::uint64_t never = INT64_MAX;
-    if (read.ec != std::errc() || time == 0 || time == never || (time & 0xFFFFFFFF) == 0xFFFFFFFF)
-        return formatNarrow("0x%llx", time);
+    if (time == 0 || time == never || (time & 0xFFFFFFFF) == 0xFFFFFFFF) return formatNarrow("0x%llx", time);
     const FILETIME moment{static_cast<DWORD>(time), static_cast<DWORD>(time >> 32)};
     return dateToString(fileTimeToDate(moment).value_or(dsDate()));
 }

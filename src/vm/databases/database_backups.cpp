@@ -1,11 +1,11 @@
 #include "vm/databases/database_backups.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
+#include "platform/text/digits.h"
 #include "session/session.h"
 #include "vm/databases/codes.h"
 #include "vm/model/application_info.h"
@@ -24,11 +24,7 @@ constexpr std::u16string_view sqlServerId = u"{a65faa63-5ea8-4ebc-9dbd-a0c4db269
 
 std::uint64_t sizeOf(const VmDatabase& database) {
     std::uint64_t bytes = 0;
-    for (const VmDatabaseFile& file : database.files) {
-        std::uint64_t size = 0;
-        std::from_chars(file.size.data(), file.size.data() + file.size.size(), size);
-        bytes += size;
-    }
+    for (const VmDatabaseFile& file : database.files) bytes += leadingNumber<std::uint64_t>(file.size);
     return bytes;
 }
 

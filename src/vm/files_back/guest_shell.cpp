@@ -5,13 +5,13 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "base/trace/trace.h"
 #include "c2c/machine_list.h"
+#include "platform/text/digits.h"
 #include "session/transport/tcp_connect.h"
 #include "system/codes.h"
 
@@ -123,7 +123,7 @@ Rc GuestShell::open(const std::string& address, const std::string& user, const S
     const std::size_t colon = address.rfind(':');
     const bool hasPort = colon != address.npos && address.find(':') == colon;
     info.serverAddress = hasPort ? address.substr(0, colon) : address;
-    if (hasPort) std::from_chars(&address[colon + 1], address.data() + address.size(), info.port);
+    if (hasPort) info.port = leadingNumber(address.substr(colon + 1), usualPort);
     std::vector<winsock::Address> addresses;
     if (GetHostnameOrNumber(info.serverAddress, info.port, CommMethod::v6Tcpip, addresses).failed())
         return fail(authStatus::hostNotFound);

@@ -4,7 +4,6 @@
 #include <archive_entry.h>
 
 #include <algorithm>
-#include <charconv>
 #include <ctime>
 #include <iterator>
 #include <random>
@@ -12,6 +11,7 @@
 
 #include "base/codes.h"
 #include "base/text/format.h"
+#include "platform/text/digits.h"
 
 namespace zar {
 namespace {
@@ -38,8 +38,7 @@ bool isAbandoned(const std::string& name) {
     constexpr std::size_t length = 16;
     std::uint32_t since = 0;
     if (!name.starts_with(begin) || name.size() != begin.size() + length) return false;
-    const char* const time = name.data() + begin.size();
-    return std::from_chars(time, time + length / 2, since, 16).ptr == time + length / 2 &&
+    return readNumber(name.substr(begin.size(), length / 2), since, 16) &&
            std::time(nullptr) - static_cast<std::time_t>(since) > days;
 }
 

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
+
+#include "platform/text/digits.h"
 
 #include "platform/text/parts.h"
 
@@ -113,9 +114,7 @@ std::optional<std::string_view> OvfReader::attribute(std::string_view name) cons
 // As much of the text as is one: "12 MB" is 12.
 std::int64_t OvfReader::number(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(" \t+"), text.size()));
-    std::int64_t number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number;
+    return leadingNumber<std::int64_t>(text);
 }
 
 }  // namespace zar

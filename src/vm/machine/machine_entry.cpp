@@ -1,9 +1,9 @@
 #include "vm/machine/machine_entry.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/text/strings.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "vm/model/machine_folder.h"
 
@@ -63,9 +63,7 @@ GuestFamily vmGetGuestOsFamily(const viEntry& machine) {
 int vmGetGuestYear(const viEntry& machine) {
     const std::string name = toUtf8(machine.guestFullName.view());
     const std::size_t at = name.find("20");
-    int year = 0;
-    if (at != name.npos) std::from_chars(name.data() + at, name.data() + name.size(), year);
-    return year;
+    return at == name.npos ? 0 : leadingNumber<int>(name.substr(at));
 }
 
 }  // namespace zar

@@ -1,7 +1,6 @@
 #include "vm/model/application_info.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdint>
 #include <utility>
 
@@ -9,6 +8,7 @@
 #include "base/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/xml.h"
 
 namespace zar {
@@ -65,9 +65,7 @@ VmServerInstance readServer(const XmlElement& element) {
 }
 
 bool isExcluded(const VmDatabaseFile& file) {
-    int number = 0;
-    std::from_chars(file.excludedDisk.data(), file.excludedDisk.data() + file.excludedDisk.size(), number);
-    return number >= 1;
+    return leadingNumber<int>(file.excludedDisk) >= 1;
 }
 
 std::string volumeOf(const VmDatabaseFile& file) {

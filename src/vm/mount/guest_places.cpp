@@ -1,11 +1,11 @@
 #include "vm/mount/guest_places.h"
 
 #include <algorithm>
-#include <charconv>
 #include <optional>
 #include <utility>
 
 #include "base/text/format.h"
+#include "platform/text/digits.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/volumes/mount_table.h"
@@ -55,9 +55,7 @@ std::string fileOfDevice(std::string_view device) {
 std::string nameOfLink(std::string name) {
     for (std::size_t at = 0; (at = name.find("\\x", at)) != name.npos && at + 4 <= name.size(); ++at) {
         unsigned letter = 0;
-        const char* const end = name.data() + at + 4;
-        if (std::from_chars(end - 2, end, letter, 16).ptr == end)
-            name.replace(at, 4, 1, static_cast<char>(letter));
+        if (readNumber(name.substr(at + 2, 2), letter, 16)) name.replace(at, 4, 1, static_cast<char>(letter));
     }
     return name;
 }

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
-#include <charconv>
 #include <map>
 #include <optional>
 #include <set>
 #include <string_view>
 
 #include "platform/little_endian.h"
+#include "platform/text/digits.h"
 #include "vm/mount/guest_places.h"
 
 namespace zar {
@@ -45,13 +45,7 @@ struct Section {
         const auto found = values.find(name);
         return found == values.end() || found->second.empty() ? std::string() : found->second.front();
     }
-    std::uint64_t number(std::string_view name) const { return numberOf(text(name)); }
-
-    static std::uint64_t numberOf(const std::string& text) {
-        std::uint64_t number = 0;
-        std::from_chars(text.data(), text.data() + text.size(), number);
-        return number;
-    }
+    std::uint64_t number(std::string_view name) const { return leadingNumber<std::uint64_t>(text(name)); }
 };
 
 class TextReader {
@@ -292,7 +286,7 @@ private:
                 stripes == segment.values.end() || stripes->second.size() != 2)
                 return false;
             const auto disk = disks_.find(stripes->second[0]);
-            const std::uint64_t first = Section::numberOf(stripes->second[1]),
+            const std::uint64_t first = leadingNumber<std::uint64_t>(stripes->second[1]),
                                 count = segment.number("extent_count");
             if (disk == disks_.end() || extent > 1u << 23 || first > most / 1024 || count > most / 1024 ||
                 disk->second.start > most)

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <algorithm>
-#include <charconv>
 #include <concepts>
 #include <string>
 #include <utility>
@@ -15,6 +14,7 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/lock_file.h"
+#include "platform/text/digits.h"
 #include "platform/text/xml.h"
 #include "vm/tables/whole_files.h"
 
@@ -52,10 +52,9 @@ struct DataSetReader {
         return found == element.elements.end() ? none : *found;
     }
     void operator()(const char* name, std::string& value) const { value = (*this)[name].content; }
-    void operator()(const char* name, std::unsigned_integral auto& value) const {
-        const std::string& text = (*this)[name].content;
-        value = 0;
-        std::from_chars(text.data(), text.data() + text.size(), value);
+    template <std::unsigned_integral Number>
+    void operator()(const char* name, Number& value) const {
+        value = leadingNumber<Number>((*this)[name].content);
     }
     void operator()(const char* name, HasFields auto& record) const {
         record.fields(DataSetReader{(*this)[name]});

@@ -1,7 +1,6 @@
 #include "vm/mount/volume_mounting.h"
 
 #include <algorithm>
-#include <charconv>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -14,6 +13,7 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/error_texts.h"
 #include "platform/text/text.h"
 #include "system/machine/commands.h"
@@ -448,7 +448,7 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
         std::getline(fields, start, '\t');
         std::getline(fields, kind, '\t');
         std::getline(fields, volume.partitionLabel);
-        std::from_chars(start.data(), start.data() + start.size(), volume.start);
+        volume.start = leadingNumber(start, volume.start);
         volume.facts = readFileSystemFacts(target + '/' + volume.name);
         const bool isFileSystem = !volume.facts.type.empty() && volume.facts.type != "unknown";
         if (!kind.empty() && !isFileSystem) volume.facts.type = kind;

@@ -1,13 +1,13 @@
 #include "vm/mover/server_groups.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "platform/text/digits.h"
 #include "platform/text/letters.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -135,9 +135,7 @@ bool vmSnapshotNumber(std::u16string_view ll, std::uint32_t& number) {
     const std::size_t at = ll.find(mark);
     if (at == ll.npos) return false;
     const std::u16string_view text = ll.substr(at + mark.size(), digits);
-    const std::string narrow(text.begin(), text.end());
-    const auto read = std::from_chars(narrow.data(), narrow.data() + narrow.size(), number);
-    return narrow.size() == digits && read.ptr == narrow.data() + narrow.size();
+    return text.size() == digits && readNumber(toUtf8(text), number);
 }
 
 // --- Making groups ---

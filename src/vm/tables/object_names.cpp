@@ -1,9 +1,9 @@
 #include "vm/tables/object_names.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/text/format.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "vm/mover/server_groups.h"
 
@@ -17,11 +17,8 @@ std::u16string megablockName(Megablock megablock, MegablockNames names, std::u16
 
 // Of a text that is a number and nothing else.
 std::optional<std::uint32_t> wholeNumber(std::u16string_view text, int base) {
-    const std::string digits = toUtf8(text);
     std::uint32_t value = 0;
-    const auto end = digits.data() + digits.size();
-    const auto [at, error] = std::from_chars(digits.data(), end, value, base);
-    return error == std::errc() && at == end ? std::optional(value) : std::nullopt;
+    return readNumber(toUtf8(text), value, base) ? std::optional(value) : std::nullopt;
 }
 
 template <class Number>

@@ -3,11 +3,11 @@
 #include <libvirt/libvirt-qemu.h>
 
 #include <algorithm>
-#include <charconv>
 #include <fstream>
 #include <thread>
 
 #include "base/codes.h"
+#include "platform/text/digits.h"
 #include "vm/host/libvirt/json_text.h"
 #include "vm/host/machines/machine_text.h"
 #include "vm/model/codes.h"
@@ -33,10 +33,7 @@ std::string_view valueOf(std::string_view json, std::string_view name) {
     return json.substr(0, json.find('"'));
 }
 std::int64_t numberOf(std::string_view json, std::string_view name) {
-    const std::string_view text = valueOf(json, name);
-    std::int64_t number = -1;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number;
+    return leadingNumber<std::int64_t>(valueOf(json, name), -1);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
@@ -16,6 +15,7 @@
 #include "filedata/codes.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/still_running.h"
+#include "platform/text/digits.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_rights.h"
 #include "vm/host/disks/disks_in_use.h"
@@ -94,8 +94,7 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
     const std::string_view number = isCopied ? std::string_view(copy).substr(copy.rfind('.') + 1)
                                     : isOurs ? std::string_view(socket).substr(ourSocket.size())
                                              : "";
-    pid_t process = 0;
-    std::from_chars(number.data(), number.data() + number.size(), process);
+    const auto process = leadingNumber<pid_t>(number);
     return process > 0 && isStillRunning(process, {}) ? process : 0;
 }
 
