@@ -11,6 +11,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/lock_file.h"
+#include "base/text/base64.h"
 #include "platform/text/letters.h"
 #include "session/codes.h"
 
@@ -46,9 +47,7 @@ std::string fingerprintOf(const X509* certificate) {
     std::array<unsigned char, EVP_MAX_MD_SIZE> digest;
     unsigned size = 0;
     if (X509_digest(certificate, EVP_sha256(), digest.data(), &size) != 1) return {};
-    std::array<unsigned char, 2 * EVP_MAX_MD_SIZE> text;
-    const int length = EVP_EncodeBlock(text.data(), digest.data(), static_cast<int>(size));
-    std::string shown(text.begin(), text.begin() + length);
+    const std::string shown = toBase64({reinterpret_cast<const char*>(digest.data()), size});
     return "SHA256:" + shown.substr(0, shown.find('='));
 }
 

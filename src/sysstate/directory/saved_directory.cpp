@@ -1,12 +1,11 @@
 // A directory as a text: LDIF, RFC 2849. Each object is a paragraph, each value a line; what is no plain
 // text stands in base 64 behind two colons. A blank at a line's beginning continues the one before.
-#include <openssl/evp.h>
-
 #include <algorithm>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/whole_file.h"
+#include "base/text/base64.h"
 #include "platform/text/text.h"
 #include "sysstate/directory/adaptor.h"
 #include "sysstate/directory/names.h"
@@ -14,34 +13,11 @@
 namespace zar {
 namespace {
 
-std::string encoded(std::string_view bytes) {
-    std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
-    const int size =
-        EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
-                        reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
-    text.resize(static_cast<std::size_t>(size));
-    return text;
-}
-
-bool decode(std::string_view text, std::string& bytes) {
-    bytes.assign(text.size() / 4 * 3 + 3, '\0');
-    const int size =
-        EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
-                        reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
-    if (size < 0) return false;
-    const std::size_t filled = text.ends_with("==")  ? 2
-                               : text.ends_with('=') ? 1
-                                                     : 0;  // it counts zeros, too
-    bytes.resize(static_cast<std::size_t>(size) -
-                 std::min<std::size_t>(filled, static_cast<std::size_t>(size)));
-    return true;
-}
-
 std::string lineOf(std::string_view name, std::string_view value) {
     const bool isPlain = std::ranges::all_of(value, [](char c) { return c >= ' ' && c < 0x7F; }) &&
                          !value.starts_with(' ') && !value.starts_with(':') && !value.starts_with('<') &&
                          !value.ends_with(' ');
-    return std::string(name) + (isPlain ? ": " + std::string(value) : ":: " + encoded(value)) + "\n";
+    return std::string(name) + (isPlain ? ": " + std::string(value) : ":: " + toBase64(value)) + "\n";
 }
 
 std::u16string keyOf(std::u16string_view dn) {
@@ -84,18 +60,19 @@ Rc SavedDirectory::read(std::u16string_view file) {
         const bool isEncoded = line.compare(colon, 2, "::") == 0;
         const std::size_t start =
             std::min(line.find_first_not_of(' ', colon + (isEncoded ? 2 : 1)), line.size());
-        std::string value = line.substr(start);
-        if (isEncoded && !decode(std::string(value), value)) return rc::invalidParameter;
+        std::optional<std::string> value = line.substr(start);
+        if (isEncoded) value = fromBase64(*value);
+        if (!value) return rc::invalidParameter;
         const std::string name = line.substr(0, colon);
         if (name == "dn") {
-            entries_.emplace_back().dn = std::move(value);
+            entries_.emplace_back().dn = std::move(*value);
             isInside = true;
             return {};
         }
         if (!isInside) return name == "version" ? rc::success : rc::invalidParameter;
         std::vector<LdapAttribute>& attributes = entries_.back().attributes;
         if (attributes.empty() || attributes.back().name != name) attributes.push_back({name, {}});
-        attributes.back().values.push_back(std::move(value));
+        attributes.back().values.push_back(std::move(*value));
         return {};
     };
     for (std::size_t at = 0; at <= text.size();) {

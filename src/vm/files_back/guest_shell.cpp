@@ -2,13 +2,13 @@
 
 #include <libssh2.h>
 #include <libssh2_sftp.h>
-#include <openssl/evp.h>
 
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
+#include "base/text/base64.h"
 #include "base/trace/trace.h"
 #include "c2c/machine_list.h"
 #include "platform/text/digits.h"
@@ -36,14 +36,6 @@ const char* nameOf(int type) {
         default:
             return "unknown";
     }
-}
-
-std::string base64(const char* bytes, std::size_t length) {
-    std::string text((length + 2) / 3 * 4 + 1, '\0');
-    EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
-                    reinterpret_cast<const unsigned char*>(bytes), static_cast<int>(length));
-    text.pop_back();
-    return text;
 }
 
 Rc readKeptLines(const std::string& host, std::vector<std::string>& lines) {
@@ -142,7 +134,7 @@ Rc GuestShell::open(const std::string& address, const std::string& user, const S
     int type = 0;
     const char* const key = libssh2_session_hostkey(session_, &length, &type);
     if (!key) return fail(authStatus::noHandshake);
-    hostKey_ = std::string(nameOf(type)) + ' ' + base64(key, length);
+    hostKey_ = std::string(nameOf(type)) + ' ' + toBase64({key, length});
     const std::string host = info.serverAddress + ':' + std::to_string(info.port);
     std::vector<std::string> kept;
     // Without them anybody would pass for the host, and get the password.

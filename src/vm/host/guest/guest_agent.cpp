@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "base/codes.h"
+#include "base/text/base64.h"
 #include "platform/text/digits.h"
 #include "vm/host/libvirt/json_text.h"
-#include "vm/host/machines/machine_text.h"
 #include "vm/model/codes.h"
 #include "vm/model/guest_limits.h"
 
@@ -57,7 +57,7 @@ bool GuestAgent::isWindows() {
 Rc GuestAgent::start(const Words& words, std::string_view input, std::int64_t& process) {
     std::string command =
         R"({"execute":"guest-exec","arguments":{"capture-output":true,"path":)" + quotedJson(words.at(0));
-    if (!input.empty()) command += ",\"input-data\":\"" + encoded(std::string(input)) + '"';
+    if (!input.empty()) command += ",\"input-data\":\"" + toBase64(input) + '"';
     command += ",\"arg\":[";
     for (std::size_t i = 1; i < words.size(); ++i) command += (i > 1 ? "," : "") + quotedJson(words[i]);
     std::string answer;
@@ -75,7 +75,7 @@ Rc GuestAgent::ended(std::int64_t process, Ended& ended) {
     constexpr std::int32_t bySignal = 128;
     ended.exitCode = static_cast<std::int32_t>(numberOf(answer, "exitcode"));
     if (ended.exitCode < 0) ended.exitCode = bySignal + static_cast<std::int32_t>(numberOf(answer, "signal"));
-    ended.output = decoded(std::string(valueOf(answer, "out-data")));
+    ended.output = fromBase64(valueOf(answer, "out-data")).value_or("");
     return {};
 }
 
@@ -130,7 +130,7 @@ Rc GuestAgent::write(const std::string& guestFile, const std::string& localFile)
         in.read(piece.data(), static_cast<std::streamsize>(pieceSize));
         const std::string some = piece.substr(0, static_cast<std::size_t>(in.gcount()));
         if (some.empty()) break;
-        rc = ask(R"({"execute":"guest-file-write",)" + which + ",\"buf-b64\":\"" + encoded(some) + "\"}}",
+        rc = ask(R"({"execute":"guest-file-write",)" + which + ",\"buf-b64\":\"" + toBase64(some) + "\"}}",
                  answer);
         if (rc.ok() && numberOf(answer, "count") != static_cast<std::int64_t>(some.size())) rc = rc::diskFull;
     }
@@ -153,7 +153,7 @@ Rc GuestAgent::read(const std::string& guestFile, const std::string& localFile) 
             ask(R"({"execute":"guest-file-read",)" + which + ",\"count\":" + std::to_string(pieceSize) + "}}",
                 answer);
         if (rc.failed()) break;
-        const std::string some = decoded(std::string(valueOf(answer, "buf-b64")));
+        const std::string some = fromBase64(valueOf(answer, "buf-b64")).value_or("");
         if (static_cast<std::int64_t>(some.size()) != numberOf(answer, "count")) rc = rc::readFailed;
         if (some.size() > room) rc = rc::limitReached;
         if (std::chrono::steady_clock::now() >= end) rc = rc::timedOut;

@@ -9,7 +9,7 @@
 #include <span>
 #include <string_view>
 
-#include "vm/host/machines/machine_text.h"
+#include "base/text/base64.h"
 #include "vm/host/machines/state_files.h"
 
 namespace zar {
@@ -95,7 +95,7 @@ std::string markOf(const XmlNode& thing) {
     std::array<unsigned char, EVP_MAX_MD_SIZE> sum{};
     unsigned size = 0;
     EVP_Digest(text.data(), text.size(), sum.data(), &size, EVP_sha256(), nullptr);
-    return encoded({sum.begin(), sum.begin() + size});
+    return toBase64({reinterpret_cast<const char*>(sum.data()), size});
 }
 
 bool everybodyReads(const std::string& file) {

@@ -1,8 +1,8 @@
 #include "vm/host/machines/machine_text.h"
 
-#include <openssl/evp.h>
-
 #include <map>
+
+#include "base/text/base64.h"
 
 namespace zar {
 namespace {
@@ -12,26 +12,8 @@ constexpr std::size_t longestPiece = 8000;
 
 }  // namespace
 
-std::string encoded(const std::string& bytes) {
-    std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');  // one more for the end
-    text.resize(static_cast<std::size_t>(EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
-                                                         reinterpret_cast<const unsigned char*>(bytes.data()),
-                                                         static_cast<int>(bytes.size()))));
-    return text;
-}
-std::string decoded(const std::string& text) {
-    std::string bytes(text.size() / 4 * 3, '\0');
-    const int size =
-        EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
-                        reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
-    const std::size_t filled = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
-    if (size < static_cast<int>(filled)) return "";
-    bytes.resize(static_cast<std::size_t>(size) - filled);
-    return bytes;
-}
-
 std::vector<host::OptionValue*> packed(const std::string& text, host::ObjectStore& store) {
-    const std::string code = encoded(text);
+    const std::string code = toBase64(text);
     const std::size_t count = (code.size() + longestPiece - 1) / longestPiece;
     std::vector<host::OptionValue*> settings;
     for (std::size_t i = 0; i < count; ++i) {
@@ -56,7 +38,7 @@ std::string unpacked(const std::vector<host::OptionValue*>& settings) {
     if (pieces.empty() || pieces.size() != count || pieces.rbegin()->first != count) return "";
     std::string text;
     for (const auto& [number, piece] : pieces) text += piece;
-    return decoded(text);
+    return fromBase64(text).value_or("");
 }
 
 }  // namespace zar

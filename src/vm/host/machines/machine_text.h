@@ -12,8 +12,4 @@ namespace zar {
 std::vector<host::OptionValue*> packed(const std::string& text, host::ObjectStore& store);
 std::string unpacked(const std::vector<host::OptionValue*>& settings);  // empty when it is not whole
 
-// As Base64.
-std::string encoded(const std::string& bytes);
-std::string decoded(const std::string& text);
-
 }  // namespace zar
