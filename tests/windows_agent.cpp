@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "base/text/base64.h"
 #include "vm/host/libvirt/json_text.h"
 #include "vm/host/machines/machine_text.h"
 
@@ -100,7 +101,7 @@ std::string answerTo(const std::string& json) {
     if (what == "guest-exec") {
         const std::vector<std::string> words = wordsOf(json);
         for (const std::string& word : words) std::cout << word << ' ';
-        programs[++next] = run(words, decoded(textOf(json, "input-data")));
+        programs[++next] = run(words, fromBase64(textOf(json, "input-data")).value_or(""));
         std::cout << "-> " << programs[next].exitCode << std::endl;
         return "{\"pid\":" + std::to_string(next) + '}';
     }
@@ -108,7 +109,7 @@ std::string answerTo(const std::string& json) {
         const auto found = programs.extract(numberOf(json, "pid"));
         if (found.empty()) return {};
         return "{\"exited\":true,\"exitcode\":" + std::to_string(found.mapped().exitCode) +
-               ",\"out-data\":\"" + encoded(found.mapped().output) + "\"}";
+               ",\"out-data\":\"" + toBase64(found.mapped().output) + "\"}";
     }
     if (what == "guest-file-open") {
         const bool writes = textOf(json, "mode") == "w";
@@ -122,7 +123,7 @@ std::string answerTo(const std::string& json) {
     if (file == files.end()) return {};
     if (what == "guest-file-close") return files.erase(file), "{}";
     if (what == "guest-file-write") {
-        const std::string bytes = decoded(textOf(json, "buf-b64"));
+        const std::string bytes = fromBase64(textOf(json, "buf-b64")).value_or("");
         file->second << bytes;
         return "{\"count\":" + std::to_string(bytes.size()) + ",\"eof\":false}";
     }
@@ -130,7 +131,7 @@ std::string answerTo(const std::string& json) {
     std::string bytes(static_cast<std::size_t>(numberOf(json, "count")), '\0');
     file->second.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
     bytes.resize(static_cast<std::size_t>(file->second.gcount()));
-    return "{\"count\":" + std::to_string(bytes.size()) + ",\"buf-b64\":\"" + encoded(bytes) +
+    return "{\"count\":" + std::to_string(bytes.size()) + ",\"buf-b64\":\"" + toBase64(bytes) +
            "\",\"eof\":" + (file->second.eof() ? "true}" : "false}");
 }
 
