@@ -1,13 +1,9 @@
 // What the server answers to a query for objects, backed up or archived: one for each call.
 //
 //     if (Rc rc = cuBackQryEnh(session, {.spec = spec, .objType = ObjType::file}); rc.failed()) return rc;
-//     BackupAnswers answers(session);
-//     BackupObject object;  // one for all answers: its texts keep their memory
-//     Rc rc;
-//     while ((rc = cuGetBackQryResp(answers, object)).ok()) use(object);
-//     if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
+//     return forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) { use(object); });
 //
-// Whoever stops earlier leaves nothing behind: the rest is read away.
+// Whoever takes them by itself and stops earlier leaves nothing behind: the rest is read away.
 #pragma once
 
 #include <array>
@@ -32,6 +28,7 @@ namespace zar {
 
 class SessionObject;
 
+// One for all answers to a query: its texts keep their memory.
 struct BackupObject {
     std::uint32_t fsID = 0;              // 0 in answers to cuBackActiveQry
     std::u16string hl, ll;               // `ll` begins with the delimiter, `hl` does not end with it

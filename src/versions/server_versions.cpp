@@ -95,20 +95,17 @@ Rc ServerVersions::sbrmReconcileGetObjs(const std::vector<CDataContainer>& versi
         if (!entry) continue;  // it has gone, with all that was in it
         fileSpec_t all = objectOf(*known.front(), *entry);
         all.ll = u"\\*";
-        const Rc asked = cuBackQryEnh(
+        Rc rc = cuBackQryEnh(
             session_, {.spec = all, .objType = ObjType::groupBase, .node = session_.attr.names.node()});
-        if (asked.failed()) return asked;
-        BackupAnswers objects(session_);
-        BackupObject object;
-        Rc rc;
-        while ((rc = cuGetBackQryResp(objects, object)).ok()) {
+        if (rc.failed()) return rc;
+        rc = forEachAnswer(BackupAnswers(session_), [&](const BackupObject& object) {
             const std::u16string name(object.ll.substr(std::min<std::size_t>(1, object.ll.size())));
-            if (!answer.asked.contains(name)) continue;  // another installation's on this machine
+            if (!answer.asked.contains(name)) return;  // another installation's on this machine
             answer.there.insert(name);
             answer.newest = std::max(answer.newest, object.record.objId);
             objects_[name] = object.record.objId;
-        }
-        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
+        });
+        if (rc.failed()) return rc;
     }
     answers_ = std::move(answers);
     return {};

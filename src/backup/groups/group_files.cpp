@@ -21,16 +21,12 @@ Rc listGroupFiles(SessionObject& session, std::uint32_t fsID, std::uint64_t grou
                                                 .objState = ObjState::any});
         rc.failed())
         return rc;
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+    return forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
         const std::size_t bar = object.hl.find(u'|');
-        if (object.isGroupLeader || bar == object.hl.npos) continue;
+        if (object.isGroupLeader || bar == object.hl.npos) return;
         const std::u16string_view hl = object.hl;
         visit(groupFileKey(hl.substr(0, bar), hl.substr(bar + 1), object.ll), object);
-    }
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    });
 }
 
 }  // namespace zar

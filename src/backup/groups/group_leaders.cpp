@@ -42,11 +42,8 @@ Rc find(SessionObject& session, const fileSpec_t& spec, ObjType type, ObjState s
                                             .objState = state,
                                             .wildcards = NOENCODE});
     if (asked.failed()) return asked;
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) found.push_back(object);
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    return forEachAnswer(BackupAnswers(session),
+                         [&](const BackupObject& object) { found.push_back(object); });
 }
 
 Rc findSubgroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {

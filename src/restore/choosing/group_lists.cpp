@@ -179,17 +179,14 @@ Rc MemberLists::findLeader(std::uint64_t& id) {
                                            .pitDate = spec_.pitDate.value_or(dsDate()),
                                            .versionId = spec_.versionId});
     if (rc.failed()) return rc;
-    BackupAnswers answers(*restObj_.sessP);
-    BackupObject object;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+    rc = forEachAnswer(BackupAnswers(*restObj_.sessP), [&](const BackupObject& object) {
         const dsDate& date = object.record.insDate;
         const bool inWindow =
             (!spec_.fromDate || date >= *spec_.fromDate) && (!spec_.toDate || date <= *spec_.toDate);
-        if (!object.isGroupLeader || isOpenGroup(object.hl) || !inWindow || object.record.objId < id)
-            continue;
-        id = object.record.objId;
-    }
-    if (nothingFoundIsFine(rc).failed()) return rc;
+        if (object.isGroupLeader && !isOpenGroup(object.hl) && inWindow)
+            id = std::max(id, object.record.objId);
+    });
+    if (rc.failed()) return rc;
     if (id == 0) ZAR_TRACE(TR_GROUPS, "%s is NOT a group leader\n", fmGetFullName(spec_.srcFileSpec));
     return id != 0 ? rc::success : Rc(abortReason::noMatch);
 }

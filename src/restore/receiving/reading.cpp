@@ -108,28 +108,24 @@ Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t&
               std::string& content, std::uint64_t firstLater) {
     content.clear();
     const dsDate moment = firstLater == 0 ? request.pitDate.value_or(dsDate()) : dsDate();
-    const Rc asked = cuBackQryEnh(*restObj.sessP, {.spec = pattern,
-                                                   .objType = ObjType::file,
-                                                   .node = request.nodeName,
-                                                   .objState = ObjState::any,
-                                                   .pitDate = moment});
-    if (asked.failed()) return asked;
+    Rc rc = cuBackQryEnh(*restObj.sessP, {.spec = pattern,
+                                          .objType = ObjType::file,
+                                          .node = request.nodeName,
+                                          .objState = ObjState::any,
+                                          .pitDate = moment});
+    if (rc.failed()) return rc;
     std::optional<BackupObject> newest;
-    {
-        BackupAnswers answers(*restObj.sessP);
-        BackupObject object;
-        Rc rc;
-        while ((rc = cuGetBackQryResp(answers, object)).ok())
-            if ((firstLater == 0 || object.record.objId < firstLater) &&
-                (!newest || newest->record.objId < object.record.objId))
-                newest = object;
-        if (rc != rc::finished) return rc;
-    }
+    rc = forEachAnswer(BackupAnswers(*restObj.sessP), [&](const BackupObject& object) {
+        if ((firstLater == 0 || object.record.objId < firstLater) &&
+            (!newest || newest->record.objId < object.record.objId))
+            newest = object;
+    });
+    if (rc.failed()) return rc;
     if (!newest) return Rc(abortReason::noMatch);
     ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry& entry) {
         return std::make_unique<ReadPlace>(std::make_unique<Collected>(content, mostInStream(entry.attrib)));
     });
-    if (const Rc rc = restObj.list.rpAdd(reading.entryOf(*newest)); rc.failed()) return rc;
+    if (rc = restObj.list.rpAdd(reading.entryOf(*newest)); rc.failed()) return rc;
     return rpProcessRestList(restObj, reading.spec);
 }
 

@@ -104,11 +104,7 @@ private:
 
 Rc findActive(SessionObject& session, const fileSpec_t& spec, std::optional<BackupObject>& active) {
     if (const Rc rc = cuBackQryEnh(session, {.spec = spec, .objType = ObjType::file}); rc.failed()) return rc;
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) active = object;
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
+    return forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) { active = object; });
 }
 
 }  // namespace
