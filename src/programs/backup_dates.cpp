@@ -5,7 +5,6 @@
 
 #include "base/files/file_replacement.h"
 #include "base/text/dates.h"
-#include "base/text/format.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -51,9 +50,7 @@ void noteBackup(const std::string& store, const std::vector<std::u16string>& ope
             folder.find_first_of("\t\n") != folder.npos)
             continue;
         std::erase_if(all, [&](const Line& line) { return line.store == store && line.folder == folder; });
-        all.push_back({formatNarrow("%04d%02d%02d%02d%02d%02d", begun.year(), begun.month, begun.day,
-                                    begun.hour, begun.minute, begun.second),
-                       store, folder});
+        all.push_back({toUtf8(dateToWString(begun)), store, folder});
     }
     if (all.size() > most) all.erase(all.begin(), all.end() - most);
     std::string text;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text/dates.h"
-#include "base/text/format.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 
@@ -31,12 +30,6 @@ dsDate CDataContainer::date() const {
 
 std::uint64_t numberIn(const std::u16string& property) {
     return leadingNumber<std::uint64_t>(toUtf8(property));
-}
-
-std::u16string backupDateText(dsDate date) {
-    if (date.isZero()) return {};
-    return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,
-                      date.minute, date.second);
 }
 
 dsDate parseBackupDateString(std::u16string_view text) {

@@ -85,8 +85,7 @@ private:
 
 std::uint64_t numberIn(const std::u16string& property);
 
-// "20261223185500". No date, or one that is none, gives an empty text and year 0.
-std::u16string backupDateText(dsDate date);
+// "20261223185500"; year 0 for a text that is no date.
 dsDate parseBackupDateString(std::u16string_view text);
 
 }  // namespace zar

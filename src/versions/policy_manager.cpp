@@ -410,7 +410,7 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     CDataContainer& container = repository.lsmCreateDataContainer(containerPrefix, std::move(pairs));
     identify(container, session, fileSpec);
     const auto number = [](auto value) { return formatText(u"%d", static_cast<int>(value)); };
-    const std::u16string now = backupDateText(dateGetCurrent());
+    const std::u16string now = dateToWString(dateGetCurrent());
     const std::pair<LmProperty, std::u16string> properties[] = {
         {LM_OPTION_SERVER, server.name()},
         {LM_BACKUP_DATE, now},

@@ -1,4 +1,5 @@
 #include "versions/repository.h"
+#include "base/text/dates.h"
 
 #include <sched.h>
 #include <signal.h>
@@ -122,7 +123,7 @@ TEST_F(RepositoryTest, aDateIsFourteenDigits) {
                        {u"2026122318550x", false},
                        {u"20261323185500", false}};
     for (const auto& c : cases)
-        EXPECT_EQ(backupDateText(parseBackupDateString(c.text)), c.good ? c.text : u"");
+        EXPECT_EQ(parseBackupDateString(c.text), c.good ? dateFromWString(c.text) : dsDate());
 }
 
 TEST_F(RepositoryTest, processesWaitForEachOther) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "session/conversation/server_events.h"
@@ -39,7 +40,7 @@ fileSpec_t leaderOf(const fileSpec_t& fileSpace, const vssCompInfo& component, b
 fileSpec_t stateOf(const fileSpec_t& fileSpace, BackupDest destination, const dsDate& backupTime) {
     const std::u16string hl =
         std::u16string(vssBackupState).append(u"\\").append(vssDestinationName(destination));
-    return named(fileSpace, hl, u'\\' + vssDateText(backupTime));
+    return named(fileSpace, hl, u'\\' + dateToWString(backupTime));
 }
 
 // Complete backups of a component that are of one type.

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
@@ -135,11 +136,6 @@ Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type) {
     return {};
 }
 
-std::u16string vssDateText(const dsDate& date) {
-    return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,
-                      date.minute, date.second);
-}
-
 bool vssIsDateText(std::u16string_view text) {
     return text.size() == 14 && StrSpn(text, u"0123456789") == text.size();
 }
@@ -152,7 +148,7 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
     StrUpr(type);
     VssObjectNames names;
     names.hl = formatText(u"\\%s\\%s\\", vssDestinationName(component.backupDest), type);
-    names.hl += object.toExpire && incremental ? u"*" : vssDateText(date);
+    names.hl += object.toExpire && incremental ? u"*" : dateToWString(date);
     names.hl += u'\\' + storedPathOf(component) + u'\\' + component.componentName;
     names.ll = u'\\' + std::u16string(component.componentCaption.empty()
                                           ? noCaption

@@ -87,7 +87,6 @@ std::u16string_view vssDestinationName(BackupDest destination);  // "KRV", in na
 std::u16string vssGetBackupTypeStr(VssBackupType type);          // "Full"
 Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type);
 
-std::u16string vssDateText(const dsDate& date);  // "20260507080910"
 bool vssIsDateText(std::u16string_view text);
 
 // Directory and name of what belongs to a component in one backup.

@@ -7,6 +7,7 @@
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
+#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/event_log.h"
@@ -230,7 +231,7 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
     formerPlaces_ = {component_.componentName};
     if (isDrive_) return token_ = text, Rc();
 
-    const std::u16string date = vssDateText(token.date);
+    const std::u16string date = dateToWString(token.date);
     Rc rc = requestor_.useDocumentsOf(*session_, token.date);
     const bool hasDocuments = rc.ok() && psFileExists(requestor_.getBackupDocPath()) &&
                               psFileExists(requestor_.getWriterDocPath(component_.writerName));

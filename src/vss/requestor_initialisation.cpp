@@ -169,7 +169,7 @@ Rc VssRequestor::initializeForRestore(std::u16string_view date, Writers writers)
         if (const Rc rc = SetTimestampFromString(date); rc.failed()) return rc;
         if (before.isZero() || before == backupTime_) return {};
         backupTime_ = before;
-        (void)errorLogWrite(nlMsgTextW(5270, vssDateText(before), date));
+        (void)errorLogWrite(nlMsgTextW(5270, dateToWString(before), date));
         return rc::writersFailed;
     }
     if (rebuildsMachine())

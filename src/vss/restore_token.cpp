@@ -41,7 +41,7 @@ Rc vssCreateRestRequestStr(const VssRestoreToken& parts, std::u16string& token) 
         if (name->find(u'^') != npos)
             return vssFailed("vssCreateRestRequestStr", u"An invalid parameter was passed",
                              rc::invalidParameter);
-    token = parts.fs + u'^' + parts.hl + u'^' + parts.ll + u'^' + vssDateText(parts.date);
+    token = parts.fs + u'^' + parts.hl + u'^' + parts.ll + u'^' + dateToWString(parts.date);
     for (const std::uint64_t id : parts.ids)
         token += formatText(u"^%d|%d", static_cast<std::int32_t>(id >> 32), static_cast<std::int32_t>(id));
     return {};

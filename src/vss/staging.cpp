@@ -99,7 +99,7 @@ const std::u16string& VssRequestor::GetStagingDir() {
 std::u16string VssRequestor::datedStagingDir() {
     const std::u16string& directory = GetStagingDir();
     return directory.empty() || backupTime_.year() == 0 ? directory
-                                                        : directory + u'\\' + vssDateText(backupTime_);
+                                                        : directory + u'\\' + dateToWString(backupTime_);
 }
 
 std::u16string VssRequestor::getBackupDocPath() {
@@ -156,7 +156,7 @@ Rc VssRequestor::SetTimestampFromString(std::u16string_view text) {
 
 Rc VssRequestor::useDocumentsOf(const SessionObject& session, const dsDate& backupTime) {
     const Rc rc = resetStagingDir(session.attr.names.node(), session.attr.serverName, {});
-    return rc.ok() ? SetTimestampFromString(vssDateText(backupTime)) : rc;
+    return rc.ok() ? SetTimestampFromString(dateToWString(backupTime)) : rc;
 }
 
 Rc VssRequestor::SetStagingDirImport(std::u16string_view docPath) {

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/test_messages.h"
+#include "base/text/dates.h"
 #include "base/trace/trace_flags.h"
 #include "c2c/agent.h"
 #include "platform/files/files.h"
@@ -325,7 +326,7 @@ TEST(Staging, keepsDocumentsOfABackup) {
 
     VssRequestor later;
     ASSERT_EQ(later.resetStagingDir(u"..\\..\\x", u"srv:1500", u"C:\\root"), Rc());
-    const std::u16string date = vssDateText(requestor.backupTime());
+    const std::u16string date = dateToWString(requestor.backupTime());
     EXPECT_EQ(later.initializeForRestore(date), Rc());
     EXPECT_EQ(later.initializeForRestore(date), Rc());
     EXPECT_EQ(later.initializeForRestore(u"20130507080910"), Rc(4353));

@@ -150,6 +150,11 @@ dsDate dateFromWString(std::u16string_view digits) {
     return dateFromHost(date);
 }
 
+std::u16string dateToWString(const dsDate& date) {
+    return formatText(u"%04d%02d%02d%02d%02d%02d", date.year(), date.month, date.day, date.hour, date.minute,
+                      date.second);
+}
+
 DateTexts dateToStrings(const dsDate& date) {
     const NationalFormats& formats = nationalFormats();
     const std::tm time = dateToTm(date);

@@ -58,6 +58,7 @@ void dateFromDayNumber(std::uint32_t dayNumber, dsDate& date);  // leaves the ti
 
 // Fourteen digits: year, month, day, hour, minute, second.
 dsDate dateFromWString(std::u16string_view digits);
+std::u16string dateToWString(const dsDate& date);
 
 enum class DateParse {
     valid = 0,

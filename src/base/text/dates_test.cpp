@@ -148,6 +148,8 @@ TEST_F(Dates, momentsComeBackInSummerAndWinter) {
 
 TEST_F(Dates, textsOfUnusualDates) {
     EXPECT_EQ(dateFromWString(u"20150304050607"), dsDate(2015, 3, 4, 5, 6, 7));
+    EXPECT_EQ(dateToWString(dsDate(2015, 3, 4, 5, 6, 7)), u"20150304050607");
+    EXPECT_EQ(dateToWString(dsDate()), u"00000000000000");
     EXPECT_EQ(dateFromWString(u"2015x"), dsDate(2015, 0, 0));
     EXPECT_EQ(dsStrftime("%Y", dateToTm({12000, 1, 1})), "2000");
     EXPECT_EQ(dsStrftime("%I %p", dateToTm({2000, 1, 1, 13})), "01 P.M.");

@@ -304,10 +304,8 @@ private:
     std::u16string nameFor(const std::u16string& machine) const {
         if (!isPresent(machine)) return machine;
         constexpr std::size_t longest = 80;
-        const dsDate now = dateGetCurrent();
-        const std::u16string end = u'_' + session_->attr.names.node() +
-                                   formatText(u"_%02d%02d%02d%02d%02d%02d", now.year() % 100, now.month,
-                                              now.day, now.hour, now.minute, now.second);
+        const std::u16string end =
+            u'_' + session_->attr.names.node() + u'_' + dateToWString(dateGetCurrent()).substr(2);
         return machine.substr(0, longest - std::min(end.size(), longest - 1)) + end;
     }
 

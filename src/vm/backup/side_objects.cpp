@@ -1,7 +1,6 @@
 #include "vm/backup/side_objects.h"
 
 #include "base/text/dates.h"
-#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
@@ -14,9 +13,7 @@
 namespace zar {
 
 std::u16string VmFormatTimeStamp(std::int64_t seconds) {
-    const dsDate date = seconds == 0 ? dateGetCurrent() : dateFromTime(seconds);
-    return formatText(u"%04u%02u%02u%02u%02u%02u", date.year(), date.month, date.day, date.hour, date.minute,
-                      date.second);
+    return dateToWString(seconds == 0 ? dateGetCurrent() : dateFromTime(seconds));
 }
 
 Rc VmSendExcludedDiskInfo(vmBackupData_t& backup, const DiskToSend& disk, std::uint8_t status) {

@@ -252,9 +252,7 @@ Rc psConvertUTCTimeStringToGMT(std::u16string_view text, dsDate& time) {
 }
 
 std::u16string managementTime(const dsDate& utc) {
-    const dsHostDate t = dateToHost(utc);
-    return formatText(u"%04d%02d%02d%02d%02d%02d.000000+000", t.year, t.month, t.day, t.hour, t.minute,
-                      t.second);
+    return dateToWString(utc) + u".000000+000";
 }
 
 }  // namespace zar

@@ -41,9 +41,7 @@ Rc testStep(std::int32_t step) {
 std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id) {
     constexpr std::size_t longest = 64;
     const std::string machine = visdkMakeIscsiName(toUtf8(machineName)).substr(0, longest);
-    const dsHostDate date = dateToHost(when);
-    return formatNarrow("%s-%04u%02u%02u%02u%02u%02u-%u", machine, date.year, date.month, date.day, date.hour,
-                        date.minute, date.second, id);
+    return formatNarrow("%s-%s-%u", machine, dateToWString(when), id);
 }
 
 vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
