@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/name_tests.h"
+#include "base/text/record_texts.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -206,13 +207,6 @@ Rc addComponents(restoreObj& restObj, restoreSpec& spec,
     return {};
 }
 
-template <std::size_t size>
-bool put(char16_t (&field)[size], std::u16string_view text) {
-    if (text.size() >= size) return false;
-    std::ranges::fill(std::ranges::copy(text, field).out, std::end(field), u'\0');
-    return true;
-}
-
 }  // namespace
 
 Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec) {
@@ -296,8 +290,8 @@ Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp&
                 image.kind = 1;
                 const std::u16string mgmtClass =
                     object.attrib.mgmtClass ? object.attrib.mgmtClass->name : u"";
-                if (!put(image.fsName, spec.srcFileSpec.fs) || !put(image.hl, object.hl) ||
-                    !put(image.ll, object.ll) || !put(image.mgmtClass, mgmtClass) ||
+                if (!putText(image.fsName, spec.srcFileSpec.fs) || !putText(image.hl, object.hl) ||
+                    !putText(image.ll, object.ll) || !putText(image.mgmtClass, mgmtClass) ||
                     object.objInfo.size() > sizeof image.objectInfo)
                     return rc::pathTooLong;
                 image.objState = static_cast<std::uint8_t>(object.record.objState);
