@@ -83,12 +83,10 @@ private:
         const SessionLock lock(session_);
         if (const Rc rc = cuBackQryEnh(session_, {.spec = spec, .objState = ObjState::any}); rc.failed())
             return rc;
-        BackupAnswers answers(session_);
-        BackupObject object;
-        while (cuGetBackQryResp(answers, object).ok())
+        return forEachAnswer(BackupAnswers(session_), [&](const BackupObject& object) {
             if (object.ll != u"\\")  // the volume's own folder
                 names[object.ll] = objectType::isDirectory(object.attrib.type);
-        return {};
+        });
     }
 
     SessionObject& session_;

@@ -80,18 +80,15 @@ Rc renameFolders(SessionObject& session, const ServerCorrTable& table, const vmF
     std::map<std::size_t, std::u16string> numbered;  // "Volume10" comes behind "Volume9"
     if (const Rc rc = cuBackQryEnh(session, {.spec = folder, .objType = ObjType::directory}); rc.failed())
         return rc;
-    {
-        BackupAnswers answers(session);
-        BackupObject object;
-        while (cuGetBackQryResp(answers, object).ok()) {
-            if (!object.hl.empty()) continue;
-            std::erase(names, object.ll.substr(1));
-            const std::u16string number = object.ll.substr(std::u16string_view(u"\\Volume").size());
-            // The machine may have a folder with such a name.
-            if (isNumber(number) && !psFileExists(drive.fsAccess + object.ll))
-                numbered[std::stoul(toUtf8(number))] = object.ll;
-        }
-    }
+    const Rc read = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
+        if (!object.hl.empty()) return;
+        std::erase(names, object.ll.substr(1));
+        const std::u16string number = object.ll.substr(std::u16string_view(u"\\Volume").size());
+        // The machine may have a folder with such a name.
+        if (isNumber(number) && !psFileExists(drive.fsAccess + object.ll))
+            numbered[std::stoul(toUtf8(number))] = object.ll;
+    });
+    if (read.failed()) return read;
     if (numbered.size() != names.size()) {
         for (const auto& [number, ll] : numbered) left.push_back('/' + toUtf8(ll.substr(1)));
         return {};

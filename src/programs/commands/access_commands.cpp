@@ -1,10 +1,10 @@
 // Which other machines may read what this one has at the server.
 #include <algorithm>
-#include <charconv>
 
 #include "base/codes.h"
 #include "filespace/known_names.h"
 #include "platform/files/files.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -170,9 +170,9 @@ Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
 Rc revokeAccess(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::uint32_t> numbers;
     for (const std::string& typed : line.operands) {
-        const char* const end = typed.data() + typed.size();
-        if (std::from_chars(typed.data(), end, numbers.emplace_back()).ptr != end) numbers.clear();
-        if (numbers.empty()) break;
+        if (readNumber(typed, numbers.emplace_back())) continue;
+        numbers.clear();
+        break;
     }
     if (numbers.empty()) return console.refuse("Which right ends? 'zarc query access' shows their numbers.");
     std::shared_ptr<SessionObject> session;
