@@ -17,7 +17,7 @@
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "vm/chains/backup_check.h"
-#include "vm/chains/synthetic_full.h"
+#include "vm/chains/last_backup_check.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
@@ -59,7 +59,7 @@ public:
     }
     Rc makeFull() {
         bool isNew = false;
-        const Rc rc = vmGenerateSyntheticFull(*last_, isNew);
+        const Rc rc = LastBackups().vmGenerateSyntheticFull(*last_, isNew);
         return rc.ok() && !isNew ? Rc(1) : rc;
     }
     // What the system's own tools need.
