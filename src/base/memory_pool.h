@@ -33,7 +33,7 @@ public:
     const char16_t* copy(std::u16string_view text) noexcept;
 
     std::size_t blockSize() const { return blockSize_; }
-    std::size_t bytesHeld() const;  // taken from the system, headers included
+    std::size_t bytesHeld() const;  // taken from the system
 
 private:
     void* do_allocate(std::size_t size, std::size_t alignment) override;
