@@ -39,7 +39,6 @@ struct ClientCorrEntry {
     std::atomic<std::uint8_t> fsCSType{0};
 
     // Kept by the snapshot that stands for the volume
-    bool snapshotFlag = false;
     std::uint32_t snapshotValue = 0;
     std::u16string snapshotName;
 

@@ -25,11 +25,6 @@ namespace zar {
 class Folder;            // an open one, src/platform/files/
 struct ClientCorrEntry;  // a file space in the correlation table, src/filespace/
 
-// What a component of the system state keeps for one of its objects.
-struct ObjHandlerData {
-    virtual ~ObjHandlerData() = default;
-};
-
 // The two states between which a snapshot-difference backup asks for changes.
 struct SnapDiffSession {
     std::u16string baseSnapName;
@@ -60,7 +55,6 @@ struct FileSpaceFacts {
     std::uint16_t tsaType = 9;
 
     std::uint32_t nameType = 0;  // 7 root processing, 8 dotted names
-    std::uint32_t origNameType = 0;
     std::uint32_t srvNameType = 0;
     bool isUncFs = false;
     bool useDriveLetter = false;  // names begin with "X:" in place of `fs`
@@ -88,7 +82,6 @@ struct FileSpaceFacts {
 // What few objects have.
 struct ObjectExtras {
     std::u16string altHl, altLl;  // a second name, see fmSwapAltNames
-    bool altNamesSwapped = false;
 
     std::u16string dataSourceFile;  // sent in place of the object's own data while in use
     std::uint64_t dataSourceSize = 0;
@@ -101,8 +94,6 @@ struct ObjectExtras {
     std::vector<std::u16string> hardLinkNames;
 
     std::u16string fsetSnapRootLocHl, fsetSnapRootSrvHl;  // `hl` below a fileset snapshot root
-
-    std::shared_ptr<const ObjHandlerData> objHandlerData;
 };
 
 // Bits of a file specification's `objType`: parts of the system's state that are objects by themselves.
@@ -115,7 +106,6 @@ struct fileSpec_t {
 
     std::uint32_t fsID = 0;     // the server's number of the file space
     std::uint32_t objType = 0;  // system object type bits
-    std::uint64_t contextValue = 0;
 
     SharedText volume;         // without a ':' at its end
     char16_t driveLetter = 0;  // upper case, 0 none

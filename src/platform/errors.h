@@ -6,7 +6,6 @@
 
 // clang-format off
 inline constexpr DWORD ERROR_SUCCESS = 0;
-inline constexpr DWORD NO_ERROR = 0;
 inline constexpr DWORD ERROR_INVALID_FUNCTION = 1;
 inline constexpr DWORD ERROR_FILE_NOT_FOUND = 2;
 inline constexpr DWORD ERROR_PATH_NOT_FOUND = 3;
@@ -82,7 +81,6 @@ inline constexpr DWORD ERROR_IO_DEVICE = 1117;
 inline constexpr DWORD ERROR_NO_UNICODE_TRANSLATION = 1113;
 inline constexpr DWORD ERROR_POSSIBLE_DEADLOCK = 1131;
 inline constexpr DWORD ERROR_NOT_CONNECTED = 2250;
-inline constexpr DWORD ERROR_OLD_WIN_VERSION = 1150;
 inline constexpr DWORD ERROR_BAD_DEVICE = 1200;
 inline constexpr DWORD ERROR_NO_NETWORK = 1222;
 inline constexpr DWORD ERROR_CANCELLED = 1223;

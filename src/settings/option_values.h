@@ -14,28 +14,20 @@ inline constexpr std::size_t optionIdLimit = 999;
 
 // clang-format off
 enum class AuditLogging : std::int32_t { off = 0, basic = 1, full = 4 };
-enum class AutoDeploy : std::int32_t { yes = 0, noReboot = 1, no = 2 };
 enum class AutoFsRename : std::int32_t { no = 0, yes = 1, prompt = 2 };
 enum class ClientView : std::int32_t { standard = 0, express = 1 };
 enum class CommMethod : std::int32_t { tcpip = 1, namedPipes = 2, sharedMem = 3, tsMem = 5, v6Tcpip = 6 };
-enum class DontLoad : std::int32_t { nothing = 0, pihdw = 1 };
 enum class EncryptKey : std::int32_t { prompt = 0, save = 1, generate = 2, none = 3 };
 enum class EncryptionType : std::int32_t { des56 = 0, aes128 = 1, aes256 = 2 };
-enum class HsmBackendMode : std::int32_t { krv = 0, mix = 1, krvFree = 2 };
-enum class HsmLogFormat : std::int32_t { text = 1, parsed = 2 };
-enum class OptionFormat : std::int32_t { standard = 0, shortForm = 1 };
 enum class PasswordAccess : std::int32_t { prompt = 0, generate = 1 };
 enum class Replace : std::int32_t { prompt = 1, yes = 2, no = 3, all = 4 };
-enum class SchedMode : std::int32_t { polling = 1, prompted = 2 };
 enum class ScheduledMethod : std::int32_t { none = 0, incremental = 1, selective = 2, image = 3 };
-enum class SessionInitiation : std::int32_t { client = 1, serverOnly = 2 };
 enum class SnapshotProvider : std::int32_t { none = 0, ruru = 1, vss = 2, linuxLvm = 3, jfs2 = 4 };
 enum class SslRequired : std::int32_t { byDefault = 1, yes = 2, no = 3, serverOnly = 4 };
 enum class SystemStateBackupMethod : std::int32_t { progressive = 0, full = 1, opportunistic = 2 };
 enum class VmBackupType : std::int32_t { fullVm = 1, file = 2, hyperVFull = 3, hyperVIncr = 4 };
 enum class VmDiskProvision : std::int32_t { thick = 1, thin = 2 };
 enum class VmFullType : std::int32_t { vstor = 2 };
-enum class VmOsType : std::int32_t { automatic = 0, linuxGuest = 1, windowsGuest = 2 };
 enum class VmRestoreType : std::int32_t {
     nonInstant = 1, instantRestore = 2, instantAccess = 3, vmCleanup = 4, vmFullCleanup = 5, allType = 6,
     mount = 8, mountCleanup = 9, mountCleanupAll = 10, mountRestoreFile = 11, mountSearchFile = 12,
@@ -46,18 +38,6 @@ enum class VmVerifyIfAction : std::int32_t { failBackup = 0, forceFull = 1, prev
 
 // How a size or a time was written, to show it the same way.
 enum class OptionUnit : std::uint8_t { none = 0, kilobytes = 1, megabytes = 2, gigabytes = 3, seconds = 4, milliseconds = 5 };
-
-namespace managedService {
-inline constexpr std::uint16_t schedule = 1;
-inline constexpr std::uint16_t webClient = 2;
-}
-
-namespace hsmLogEvent {
-inline constexpr std::uint32_t system = 1;
-inline constexpr std::uint32_t fileSystem = 2;
-inline constexpr std::uint32_t file = 4;
-inline constexpr std::uint32_t external = 8;
-}
 
 namespace domainKeyword {
 inline constexpr std::uint32_t allLocal = 1;

@@ -2,10 +2,10 @@
 // Windows namesake does and leaves a Win32 code as the thread's last error.
 //
 // Names may be 6256 characters long, with or without the prefix "\\?\". They
-// mean exactly the object spelled so, whatever POSIX_SEMANTICS says (see
-// Machine::setCaseSensitive). A symbolic link is an object of its own: calls
-// that take a name act on the link, except CreateFileW without
-// FILE_FLAG_OPEN_REPARSE_POINT. Share modes bind all handles of this process.
+// mean exactly the object spelled so, see Machine::setCaseSensitive. A symbolic
+// link is an object of its own: calls that take a name act on the link, except
+// CreateFileW without FILE_FLAG_OPEN_REPARSE_POINT. Share modes bind all handles of
+// this process.
 #pragma once
 
 #include "platform/errors.h"
@@ -25,7 +25,6 @@ inline constexpr DWORD WRITE_DAC = 0x00040000;
 inline constexpr DWORD READ_CONTROL = 0x00020000;
 inline constexpr DWORD DELETE = 0x00010000;
 inline constexpr DWORD FILE_READ_DATA = 0x1;
-inline constexpr DWORD FILE_LIST_DIRECTORY = 0x1;
 inline constexpr DWORD FILE_WRITE_DATA = 0x2;
 inline constexpr DWORD FILE_APPEND_DATA = 0x4;
 inline constexpr DWORD FILE_EXECUTE = 0x20;
@@ -46,13 +45,10 @@ inline constexpr DWORD TRUNCATE_EXISTING = 5;
 
 // Flags
 inline constexpr DWORD FILE_FLAG_WRITE_THROUGH = 0x80000000;
-inline constexpr DWORD FILE_FLAG_OVERLAPPED = 0x40000000;
 inline constexpr DWORD FILE_FLAG_NO_BUFFERING = 0x20000000;
-inline constexpr DWORD FILE_FLAG_RANDOM_ACCESS = 0x10000000;
 inline constexpr DWORD FILE_FLAG_SEQUENTIAL_SCAN = 0x08000000;
 inline constexpr DWORD FILE_FLAG_DELETE_ON_CLOSE = 0x04000000;
 inline constexpr DWORD FILE_FLAG_BACKUP_SEMANTICS = 0x02000000;    // opens directories too
-inline constexpr DWORD FILE_FLAG_POSIX_SEMANTICS = 0x01000000;     // always in force
 inline constexpr DWORD FILE_FLAG_OPEN_REPARSE_POINT = 0x00200000;  // the link, not what it names
 
 // Attributes

@@ -20,13 +20,11 @@
 
 // clang-format off
 inline constexpr int WSAEINTR = 10004;
-inline constexpr int WSAEBADF = 10009;
 inline constexpr int WSAEACCES = 10013;
 inline constexpr int WSAEFAULT = 10014;
 inline constexpr int WSAEINVAL = 10022;
 inline constexpr int WSAEMFILE = 10024;
 inline constexpr int WSAEWOULDBLOCK = 10035;
-inline constexpr int WSAEINPROGRESS = 10036;
 inline constexpr int WSAEALREADY = 10037;
 inline constexpr int WSAENOTSOCK = 10038;
 inline constexpr int WSAEMSGSIZE = 10040;
@@ -49,8 +47,6 @@ inline constexpr int WSAETIMEDOUT = 10060;
 inline constexpr int WSAECONNREFUSED = 10061;
 inline constexpr int WSAEHOSTDOWN = 10064;
 inline constexpr int WSAEHOSTUNREACH = 10065;
-inline constexpr int WSASYSNOTREADY = 10091;
-inline constexpr int WSAVERNOTSUPPORTED = 10092;
 inline constexpr int WSANOTINITIALISED = 10093;
 inline constexpr int WSAHOST_NOT_FOUND = 11001;
 inline constexpr int WSATRY_AGAIN = 11002;
