@@ -27,14 +27,7 @@ struct TraceParty {
     std::array<std::uint8_t, 16> functions{};
 
     void fields(auto& field) {
-        field("charSet", charSet);
-        field("time", time);
-        field("type", type);
-        field("version", version);
-        field("release", release);
-        field("level", level);
-        field("subLevel", subLevel);
-        field("functions", functions);
+        ZAR_EACH(field, charSet, time, type, version, release, level, subLevel, functions);
     }
 };
 
@@ -57,8 +50,7 @@ struct ClientTraceSignOnResp : Verb<0x60500, 55, 1> {
     TraceParty party;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("result", result);
+        ZAR_EACH(field, verbVersion, result);
         field.later("message", message);
         party.fields(field);
         field.place();
@@ -73,8 +65,7 @@ struct ClientTraceCommand : Verb<id, 50> {
     ByteView items;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("items", items);
+        ZAR_EACH(field, verbVersion, items);
         field.reserved(32);
     }
 };
@@ -89,8 +80,7 @@ struct ClientTraceCmdResp : Verb<0x60300, 64> {
     ByteView message;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("result", result);
+        ZAR_EACH(field, verbVersion, result);
         field.reserved(13);
         field("message", message);
         field.reserved(32);

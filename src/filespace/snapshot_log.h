@@ -32,12 +32,9 @@ struct SnapdiffChange {
     std::uint32_t extendedCharacters = 0;  // 1: the path has some above 0x7F
 
     void fields(auto&& field) {
-        field("action", action);
-        field("type", type);
+        ZAR_EACH(field, action, type);
         field("", Gap<3>{});
-        field("modified", modified);
-        field("value", value);
-        field("created", created);
+        ZAR_EACH(field, modified, value, created);
         field("", Gap<4>{});
         field("extendedCharacters", extendedCharacters);
     }
@@ -52,13 +49,7 @@ struct SnapdiffCounts {
     void count(SnapdiffAction action, SnapdiffType type);
 
     void fields(auto&& field) {
-        field("dirCreates", dirCreates);
-        field("fileCreates", fileCreates);
-        field("dirModifies", dirModifies);
-        field("fileModifies", fileModifies);
-        field("dirDeletes", dirDeletes);
-        field("fileDeletes", fileDeletes);
-        field("others", others);
+        ZAR_EACH(field, dirCreates, fileCreates, dirModifies, fileModifies, dirDeletes, fileDeletes, others);
     }
 };
 
@@ -82,22 +73,13 @@ struct SnapdiffControl {
     std::uint32_t resetBit = 0;  // 1: the log must begin anew
 
     void fields(auto&& field) {
-        field("magic", magic);
-        field("versionMajor", versionMajor);
-        field("versionMinor", versionMinor);
+        ZAR_EACH(field, magic, versionMajor, versionMinor);
         field("", Gap<6>{});
         field("initialized", initialized);
         field("", Gap<8>{});
-        field("counts", counts);
-        field("baseSnapshot", baseSnapshot);
-        field("diffSnapshot", diffSnapshot);
-        field("volume", volume);
-        field("mountPoint", mountPoint);
-        field("lastOpened", lastOpened);
+        ZAR_EACH(field, counts, baseSnapshot, diffSnapshot, volume, mountPoint, lastOpened);
         field("", Gap<3>{});
-        field("state", state);
-        field("processId", processId);
-        field("resetBit", resetBit);
+        ZAR_EACH(field, state, processId, resetBit);
     }
 };
 

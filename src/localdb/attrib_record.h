@@ -13,21 +13,12 @@ struct AttribRecord {
     attrib_t attrib;
 
     void fields(auto&& field) {
-        field("os", attrib.os);
-        field("fs", attrib.fs);
-        field("client", attrib.client);
+        ZAR_EACH(field, attrib.os, attrib.fs, attrib.client);
         field("", Gap<5>{});
-        field("fileSize", attrib.fileSize);
-        field("type", attrib.type);
+        ZAR_EACH(field, attrib.fileSize, attrib.type);
         field("", Gap<14>{});
-        field("mcNum", attrib.mcNum);
-        field("cgNum", attrib.cgNum);
-        field("flags", attrib.flags);
-        field("encrAlg", attrib.encrAlg);
-        field("flags2", attrib.flags2);
-        field("build", attrib.build);
-        field("mod", attrib.mod);
-        field("attrOnly", attrib.attrOnly);
+        ZAR_EACH(field, attrib.mcNum, attrib.cgNum, attrib.flags, attrib.encrAlg, attrib.flags2, attrib.build,
+                 attrib.mod, attrib.attrOnly);
         field("", Gap<17>{});
 
         field("attribVersion", attrib.dep.attribVersion);
@@ -44,47 +35,18 @@ private:
     static constexpr std::size_t dependentSize = 246;  // behind its version and special size
 
     static void dependentFields(auto&& field, depAttrib_t& dep) {
-        field("securityCRC", dep.securityCRC);
-        field("legacySecurityCRC", dep.legacySecurityCRC);
-        field("dwOwnerSidSize", dep.SDSizes.dwOwnerSidSize);
-        field("dwGroupSidSize", dep.SDSizes.dwGroupSidSize);
-        field("dwDaclSize", dep.SDSizes.dwDaclSize);
-        field("dwSaclSize", dep.SDSizes.dwSaclSize);
-        field("dwSecDescSize", dep.dwSecDescSize);
-        field("dwFileAttributes", dep.dwFileAttributes);
-        field("ftCreationTime", dep.ftCreationTime);
-        field("ftLastAccessTime", dep.ftLastAccessTime);
-        field("ftLastWriteTime", dep.ftLastWriteTime);
-        field("DOW_wr_time", dep.DOW_wr_time);
-        field("DOW_wr_date", dep.DOW_wr_date);
-        field("changeMark", dep.changeMark);
-        field("dwAfpResourceSize", dep.AltStreamSizes.dwAfpResourceSize);
-        field("dwAfpAfpInfoSize", dep.AltStreamSizes.dwAfpAfpInfoSize);
-        field("dwAfpInfoSize", dep.AltStreamSizes.dwAfpInfoSize);
-        field("dwAfpIndIndexSize", dep.AltStreamSizes.dwAfpIndIndexSize);
-        field("dwAfpDesktopSize", dep.AltStreamSizes.dwAfpDesktopSize);
-        field("bInUTF8", dep.bInUTF8);
-        field("bDblByteChars", dep.bDblByteChars);
-        field("shareCRC", dep.shareCRC);
-        field("dwMachNameLen", dep.ShrSizes.dwMachNameLen);
-        field("dwShrNameLen", dep.ShrSizes.dwShrNameLen);
-        field("dwShrBuffLen", dep.ShrSizes.dwShrBuffLen);
-        field("sparseSDBSize", dep.sparseSDBSize);
-        field("bVolMountPoint", dep.bVolMountPoint);
-        field("repasrseSDBSize", dep.repasrseSDBSize);
-        field("MSDfsSDBSize", dep.MSDfsSDBSize);
-        field("bMSDfsJunction", dep.bMSDfsJunction);
-        field("bNTBackupFormat", dep.bNTBackupFormat);
-        field("bContainsSecurity", dep.bContainsSecurity);
-        field("totalBackupStreamSize", dep.totalBackupStreamSize);
-        field("numberOfNamedStreams", dep.numberOfNamedStreams);
-        field("totalNamedStreamSize", dep.totalNamedStreamSize);
-        field("objFileType", dep.objFileType);
-        field("objDrive", dep.objDrive);
-        field("cAlternateFileName", dep.cAlternateFileName);
-        field("vorrelChangeTime", dep.vorrelChangeTime);
-        field("hardLinksHash", dep.hardLinksHash);
-        field("parvexReparceCRC", dep.parvexReparceCRC);
+        ZAR_EACH(field, dep.securityCRC, dep.legacySecurityCRC, dep.SDSizes.dwOwnerSidSize,
+                 dep.SDSizes.dwGroupSidSize, dep.SDSizes.dwDaclSize, dep.SDSizes.dwSaclSize,
+                 dep.dwSecDescSize, dep.dwFileAttributes, dep.ftCreationTime, dep.ftLastAccessTime,
+                 dep.ftLastWriteTime, dep.DOW_wr_time, dep.DOW_wr_date, dep.changeMark,
+                 dep.AltStreamSizes.dwAfpResourceSize, dep.AltStreamSizes.dwAfpAfpInfoSize,
+                 dep.AltStreamSizes.dwAfpInfoSize, dep.AltStreamSizes.dwAfpIndIndexSize,
+                 dep.AltStreamSizes.dwAfpDesktopSize, dep.bInUTF8, dep.bDblByteChars, dep.shareCRC,
+                 dep.ShrSizes.dwMachNameLen, dep.ShrSizes.dwShrNameLen, dep.ShrSizes.dwShrBuffLen,
+                 dep.sparseSDBSize, dep.bVolMountPoint, dep.repasrseSDBSize, dep.MSDfsSDBSize,
+                 dep.bMSDfsJunction, dep.bNTBackupFormat, dep.bContainsSecurity, dep.totalBackupStreamSize,
+                 dep.numberOfNamedStreams, dep.totalNamedStreamSize, dep.objFileType, dep.objDrive,
+                 dep.cAlternateFileName, dep.vorrelChangeTime, dep.hardLinksHash, dep.parvexReparceCRC);
         field("", Gap<dependentSize - 190>{});
     }
 

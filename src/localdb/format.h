@@ -48,17 +48,8 @@ struct ControlHeader {
     std::uint16_t dbDataLen = 0;
 
     void fields(auto&& field) {
-        field("dbMagic", dbMagic);
-        field("versionMajor", versionMajor);
-        field("versionMinor", versionMinor);
-        field("dbState", dbState);
-        field("rootOffset", rootOffset);
-        field("indexArraySize", indexArraySize);
-        field("currentIXCount", currentIXCount);
-        field("lastIndex", lastIndex);
-        field("lastNDRec", lastNDRec);
-        field("dbKeyLen", dbKeyLen);
-        field("dbDataLen", dbDataLen);
+        ZAR_EACH(field, dbMagic, versionMajor, versionMinor, dbState, rootOffset, indexArraySize,
+                 currentIXCount, lastIndex, lastNDRec, dbKeyLen, dbDataLen);
     }
 };
 inline constexpr std::size_t controlHeaderSize = 36;
@@ -76,9 +67,7 @@ struct SlotHeader {
 
     void fields(auto&& field) {
         field("magic", slotMagic);
-        field("nodeSize", nodeSize);
-        field("slotLength", slotLength);
-        field("state", state);
+        ZAR_EACH(field, nodeSize, slotLength, state);
         field("ixaSubscript", subscript);
     }
 };
@@ -92,8 +81,7 @@ struct NodeBase {
     std::array<std::uint32_t, maxEntries + 1> branches{};  // subscripts; 0: no child
 
     void fields(auto&& field) {
-        field("count", count);
-        field("reserved", reserved);
+        ZAR_EACH(field, count, reserved);
         for (std::uint32_t& branch : branches) field("branches", branch);
     }
 };

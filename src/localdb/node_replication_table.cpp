@@ -28,12 +28,7 @@ struct Record {
     dsDate lastUpdate;
 
     void fields(auto&& field) {
-        field("server", server);
-        field("node", node);
-        field("dataType", dataType);
-        field("fileSpace", fileSpace);
-        field("sequence", sequence);
-        field("lastUpdate", lastUpdate);
+        ZAR_EACH(field, server, node, dataType, fileSpace, sequence, lastUpdate);
         field("", Gap<9>{});
     }
 };
@@ -50,15 +45,8 @@ struct Control {
     std::uint32_t reserved = 0;
 
     void fields(auto&& field) {
-        field("initialized", initialized);
-        field("uiVersion", uiVersion);
-        field("ulMaxDBSize", ulMaxDBSize);
-        field("ulNextItem", ulNextItem);
-        field("keyLength", keyLength);
-        field("recordLength", recordLength);
-        field("creationTime", creationTime);
-        field("resetTime", resetTime);
-        field("reserved", reserved);
+        ZAR_EACH(field, initialized, uiVersion, ulMaxDBSize, ulNextItem, keyLength, recordLength,
+                 creationTime, resetTime, reserved);
     }
 };
 constexpr std::size_t controlSize = 43;

@@ -10,8 +10,7 @@
 //         void fields(Visitor&& field) {
 //             field("action", action);
 //             field("", Gap<4>{});          // zero when written, passed over when read
-//             field("modified", modified);
-//             field("server", server);
+//             ZAR_EACH(field, modified, server);
 //         }
 //     };
 //
@@ -27,6 +26,7 @@
 #include <string_view>
 #include <type_traits>
 
+#include "base/named_fields.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 

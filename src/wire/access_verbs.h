@@ -17,14 +17,7 @@ struct AuthDef : Verb<0xC1, 25> {
     Text<VF_HL, DOENCODE> hl;
     Text<VF_LL, DOENCODE> ll;
 
-    void fields(auto&& field) {
-        field("repository", repository);
-        field("node", node);
-        field("owner", owner);
-        field("fsId", fsId);
-        field("hl", hl);
-        field("ll", ll);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, repository, node, owner, fsId, hl, ll); }
 };
 
 struct AuthDefEnhanced : Verb<0xC8, 44> {
@@ -37,16 +30,7 @@ struct AuthDefEnhanced : Verb<0xC8, 44> {
     Text<VF_HL, DOENCODE> hl;
     Text<VF_LL, DOENCODE> ll;
 
-    void fields(auto&& field) {
-        field("repository", repository);
-        field("version", version);
-        field("codePage", codePage);
-        field("node", node);
-        field("owner", owner);
-        field("fsId", fsId);
-        field("hl", hl);
-        field("ll", ll);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, repository, version, codePage, node, owner, fsId, hl, ll); }
 };
 
 struct AuthDel : Verb<0x03, 8> {
@@ -66,15 +50,7 @@ struct AuthQryResp : Verb<0xC2, 29> {
     Text<VF_HL> hl;
     Text<VF_LL> ll;
 
-    void fields(auto&& field) {
-        field("ruleNum", ruleNum);
-        field("repository", repository);
-        field("node", node);
-        field("owner", owner);
-        field("fsId", fsId);
-        field("hl", hl);
-        field("ll", ll);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, ruleNum, repository, node, owner, fsId, hl, ll); }
 };
 
 struct AuthQryRespEnhanced : Verb<0xC7, 48> {
@@ -89,15 +65,7 @@ struct AuthQryRespEnhanced : Verb<0xC7, 48> {
     Text<VF_LL> ll;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("ruleNum", ruleNum);
-        field("repository", repository);
-        field("node", node);
-        field("owner", owner);
-        field("codePage", codePage);
-        field("fsId", fsId);
-        field("hl", hl);
-        field("ll", ll);
+        ZAR_EACH(field, version, ruleNum, repository, node, owner, codePage, fsId, hl, ll);
     }
 };
 

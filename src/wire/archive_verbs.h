@@ -21,11 +21,9 @@ struct ArchIns : Verb<0x89, 47>, BoundObject {
 
     void fields(auto&& field) {
         BoundObject::fields(field);
-        field("descr", descr);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, descr, objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, spaceWait, mountWait);
     }
 };
 
@@ -49,22 +47,10 @@ struct ArchInsNorm : Verb<0x92, 70> {
     void fields(auto&& field) {
         field("version", version);
         if (version != 0) field.variableArea(83);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("fsName", fsName);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroupName", copyGroupName);
-        field("mgmtClassName", mgmtClassName);
-        field("owner", owner);
-        field("descr", descr);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, nodeName, platform, domainName, fsName, objType, hl, ll, copyGroupName, mgmtClassName,
+                 owner, descr, objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("archiveDate", archiveDate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, archiveDate, spaceWait, mountWait);
         if (version != 0) field("clientEncrKey", clientEncrKey);
     }
 };
@@ -84,10 +70,7 @@ struct ArchUpd : Verb<0x8A, 26> {
 
     void fields(auto&& field) {
         field("versIdHi", "versIdLo", versId);
-        field("actionVector", actionVector);
-        field("owner", owner);
-        field("objInfo", objInfo);
-        field("descr", descr);
+        ZAR_EACH(field, actionVector, owner, objInfo, descr);
     }
 };
 
@@ -100,12 +83,9 @@ struct ArchRename : Verb<0x98, 42> {
     Text<VF_NEWLL> newll;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("fsID", fsID);
-        field("objType", objType);
+        ZAR_EACH(field, version, fsID, objType);
         field("versIdHi", "versIdLo", versId);
-        field("newhl", newhl);
-        field("newll", newll);
+        ZAR_EACH(field, newhl, newll);
     }
 };
 
@@ -114,11 +94,7 @@ struct ObjectSignal : Verb<0x50000, 38> {
     std::uint8_t version = 0, signalType = 0;
     ObjectIds versIdList;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("signalType", signalType);
-        field("versIdList", versIdList);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, signalType, versIdList); }
 };
 
 struct MigrIns : Verb<0x30, 50> {
@@ -131,14 +107,9 @@ struct MigrIns : Verb<0x30, 50> {
     std::uint8_t spaceWait = 0, mountWait = 0;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("extObjId", extObjId);
-        field("mgmtClass", mgmtClass);
-        field("objInfo", objInfo);
-        field("alias", alias);
+        ZAR_EACH(field, fsID, extObjId, mgmtClass, objInfo, alias);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, spaceWait, mountWait);
     }
 };
 
@@ -155,19 +126,10 @@ struct MigrInsNorm : Verb<0x93, 73> {
     dsDate migrDate;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("fsName", fsName);
-        field("extObjId", extObjId);
-        field("mgmtClassName", mgmtClassName);
-        field("objInfo", objInfo);
-        field("alias", alias);
+        ZAR_EACH(field, version, nodeName, platform, domainName, fsName, extObjId, mgmtClassName, objInfo,
+                 alias);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
-        field("migrDate", migrDate);
+        ZAR_EACH(field, spaceWait, mountWait, migrDate);
     }
 };
 
@@ -179,13 +141,8 @@ struct ArchQry : Verb<0x46, 67>, ObjectQuestion {
 
     void fields(auto&& field) {
         ObjectQuestion::fields(field);
-        field("ordering", ordering);
-        field("insDateLowerBound", insDateLowerBound);
-        field("insDateUpperBound", insDateUpperBound);
-        field("expDateLowerBound", expDateLowerBound);
-        field("expDateUpperBound", expDateUpperBound);
-        field("descr", descr);
-        field("defunct", defunct);
+        ZAR_EACH(field, ordering, insDateLowerBound, insDateUpperBound, expDateLowerBound, expDateUpperBound,
+                 descr, defunct);
     }
 };
 
@@ -195,13 +152,7 @@ struct ArchDescQry : Verb<0x45, 46> {
     Text<VF_OWNER, DOENCODE> owner;
     dsDate insDateLowerBound, insDateUpperBound;
 
-    void fields(auto&& field) {
-        field("node", node);
-        field("descr", descr);
-        field("owner", owner);
-        field("insDateLowerBound", insDateLowerBound);
-        field("insDateUpperBound", insDateUpperBound);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, node, descr, owner, insDateLowerBound, insDateUpperBound); }
 };
 
 struct ArchDescQryResp : Verb<0x0F, 44> {
@@ -213,15 +164,7 @@ struct ArchDescQryResp : Verb<0x0F, 44> {
     std::uint8_t descrVer = 0;
     std::uint16_t codePage = 0;
 
-    void fields(auto&& field) {
-        field("descr", descr);
-        field("fsName", fsName);
-        field("fsId", fsId);
-        field("owner", owner);
-        field("insDate", insDate);
-        field("descrVer", descrVer);
-        field("codePage", codePage);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, descr, fsName, fsId, owner, insDate, descrVer, codePage); }
 };
 
 template <class Order>
@@ -233,11 +176,7 @@ struct ArchiveAnswer : StoredObject<Order> {
 
     void fields(auto&& field) {
         StoredObject<Order>::fields(field);
-        field("insDate", insDate);
-        field("expDate", expDate);
-        field("descr", descr);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, insDate, expDate, descr, defunct, objInfo);
     }
 };
 
@@ -248,8 +187,7 @@ struct ArchQryRespEnhanced2 : Verb<0xC3, 97>, ArchiveAnswer<RestoreOrder> {
 
     void fields(auto&& field) {
         ArchiveAnswer::fields(field);
-        field("retentionInitiated", retentionInitiated);
-        field("objHeld", objHeld);
+        ZAR_EACH(field, retentionInitiated, objHeld);
     }
 };
 

@@ -19,20 +19,14 @@ struct SignOnAuth : Verb<0x16, 8> {
 struct SignOnAuthEx : Verb<0x3A, 32> {
     ByteView authMsgNode, authMsgUserid;
 
-    void fields(auto&& field) {
-        field("authMsgNode", authMsgNode);
-        field("authMsgUserid", authMsgUserid);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, authMsgNode, authMsgUserid); }
 };
 
 struct AuthResult : Verb<0x11, 12> {
     dsDate lastAccess;
     std::uint8_t resultCode = 0;
 
-    void fields(auto&& field) {
-        field("lastAccess", lastAccess);
-        field("resultCode", resultCode);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, lastAccess, resultCode); }
 };
 
 struct AuthResultEx : Verb<0x3B, 44> {
@@ -42,13 +36,8 @@ struct AuthResultEx : Verb<0x3B, 44> {
     std::uint16_t daysTilExpNode = 0, daysTilExpUserid = 0;
 
     void fields(auto&& field) {
-        field("lastAccessNode", lastAccessNode);
-        field("lastAccessUserid", lastAccessUserid);
-        field("resultCodeNode", resultCodeNode);
-        field("resultCodeUserid", resultCodeUserid);
-        field("remoteClientSessKey", remoteClientSessKey);
-        field("daysTilExpNode", daysTilExpNode);
-        field("daysTilExpUserid", daysTilExpUserid);
+        ZAR_EACH(field, lastAccessNode, lastAccessUserid, resultCodeNode, resultCodeUserid,
+                 remoteClientSessKey, daysTilExpNode, daysTilExpUserid);
     }
 };
 
@@ -60,8 +49,7 @@ struct SignOnSimpleAuth : Verb<0x3D0000, 23> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
-        field("authMsgNode", authMsgNode);
-        field("authMsgUserid", authMsgUserid);
+        ZAR_EACH(field, authMsgNode, authMsgUserid);
     }
 };
 
@@ -69,30 +57,20 @@ struct SignOnAsAdmin : Verb<0x27, 20> {
     Text<VF_NODE> adminName;
     SecretBytes adminToken;
 
-    void fields(auto&& field) {
-        field("adminName", adminName);
-        field("adminToken", adminToken);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, adminName, adminToken); }
 };
 
 struct SignOnAsAdminResp : Verb<0x28, 16> {
     std::uint16_t authority = 0;
     std::uint8_t authentication = 0, resultCode = 0;
 
-    void fields(auto&& field) {
-        field("authority", authority);
-        field("authentication", authentication);
-        field("resultCode", resultCode);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, authority, authentication, resultCode); }
 };
 
 struct VerUpd : Verb<0xDA, 12> {
     SecretBytes oldVerifier, newVerifier;
 
-    void fields(auto&& field) {
-        field("oldVerifier", oldVerifier);
-        field("newVerifier", newVerifier);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, oldVerifier, newVerifier); }
 };
 
 // Registers a new node.
@@ -100,10 +78,7 @@ struct OpenReg : Verb<0xDD, 12> {
     SecretText<VF_NODE> verifier;
     Text<VF_NODE> contact;
 
-    void fields(auto&& field) {
-        field("verifier", verifier);
-        field("contact", contact);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verifier, contact); }
 };
 
 }  // namespace zar::verb

@@ -21,8 +21,7 @@ struct BackIns : Verb<0x8D, 43>, BoundObject {
         BoundObject::fields(field);
         field("objInfo", objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, spaceWait, mountWait);
     }
 };
 
@@ -36,9 +35,7 @@ struct BackInsEnhanced : BackIns {
 
     void fields(auto&& field) {
         BackIns::fields(field);
-        field("recogToken", recogToken);
-        field("sendClientHdr", sendClientHdr);
-        field("clientDataHdr", clientDataHdr);
+        ZAR_EACH(field, recogToken, sendClientHdr, clientDataHdr);
     }
 };
 
@@ -59,22 +56,10 @@ struct NamedBackup {
     std::uint8_t spaceWait = 0, mountWait = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("fsName", fsName);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroupName", copyGroupName);
-        field("mgmtClassName", mgmtClassName);
-        field("owner", owner);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, version, nodeName, platform, domainName, fsName, objType, hl, ll, copyGroupName,
+                 mgmtClassName, owner, objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("backupDate", backupDate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, backupDate, spaceWait, mountWait);
     }
 };
 
@@ -93,14 +78,11 @@ struct BackInsNormEnhanced : Verb<0xC5, 104>, NamedBackup<maxLowLevel> {
         NamedBackup::fields(field);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("objBackState", objBackState);
-        field("sendClientHdr", sendClientHdr);
+        ZAR_EACH(field, objBackState, sendClientHdr);
         field.later("clientDataHdr", clientDataHdr);
         field("recogToken", recogToken);
         field.place();
-        field("clientEncrKey", clientEncrKey);
-        field("bypassRecogToken", bypassRecogToken);
-        field("metaDataSize", metaDataSize);
+        ZAR_EACH(field, clientEncrKey, bypassRecogToken, metaDataSize);
     }
 };
 
@@ -114,9 +96,7 @@ struct BackUpd : Verb<0x91, 31>, ObjectIdentity {
 
     void fields(auto&& field) {
         ObjectIdentity::fields(field);
-        field("actionVector", actionVector);
-        field("owner", owner);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, actionVector, owner, objInfo);
     }
 };
 
@@ -137,14 +117,7 @@ struct BackRename : Verb<0x96, 25> {
     Text<VF_NEWHL> newhl;
     Text<VF_NEWLL> newll;
 
-    void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("newhl", newhl);
-        field("newll", newll);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, fsID, objType, hl, ll, newhl, newll); }
 };
 
 struct BackRenameEnhanced : BackRename {
@@ -156,8 +129,7 @@ struct BackRenameEnhanced : BackRename {
     void fields(auto&& field) {
         field("version", version);
         BackRename::fields(field);
-        field("merge", merge);
-        field("forceMerge", forceMerge);
+        ZAR_EACH(field, merge, forceMerge);
     }
 };
 
@@ -167,8 +139,7 @@ struct ObjectDel : Verb<0x9A, 30> {
     std::uint64_t versId = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("repository", repository);
+        ZAR_EACH(field, version, repository);
         field("versIdHi", "versIdLo", versId);
     }
 };
@@ -180,9 +151,7 @@ struct GroupHandler : Verb<0x3E00, 47> {
     ObjectIds objList;
 
     void fields(auto&& field) {
-        field("action", action);
-        field("groupType", groupType);
-        field("version", version);
+        ZAR_EACH(field, action, groupType, version);
         field("leaderIdHi", "leaderIdLo", leaderId);
         field("objCount", "objList", objList);
     }

@@ -23,6 +23,7 @@
 #include <string>
 #include <vector>
 
+#include "base/named_fields.h"
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
@@ -57,8 +58,7 @@ struct InitSnapshotData {
 
     void fields(auto&& field) {
         field.version();
-        field("snapProvider", snapProvider);
-        field("snapType", snapType);
+        ZAR_EACH(field, snapProvider, snapType);
         field.entries("pairs", pairs);
     }
     friend bool operator==(const InitSnapshotData&, const InitSnapshotData&) = default;
@@ -89,16 +89,13 @@ struct InitHWData {
 
     void fields(auto&& field) {
         field.version();
-        field("hwType", hwType);
-        field("userName", userName);
-        field("password", password);
+        ZAR_EACH(field, hwType, userName, password);
         field("serverName1", serverName1, 6000);
         field("serverName2", serverName2, 6000);
         field("serverHome", serverHome, 6000);
         field("javaHome", javaHome, 6000);
         field("csPortNum", csPortNum, 6000);
-        field("csTimeOut", csTimeOut);
-        field("csCopyRate", csCopyRate);
+        ZAR_EACH(field, csTimeOut, csCopyRate);
     }
     friend bool operator==(const InitHWData&, const InitHWData&) = default;
 };

@@ -19,12 +19,9 @@ struct IcPerformAction : Verb<0x1BA00, 44> {
     std::uint32_t fileChkSum = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("appType", appType);
-        field("actionType", actionType);
+        ZAR_EACH(field, verbVersion, appType, actionType);
         field.later("actionTypeData", actionTypeData);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
+        ZAR_EACH(field, fileName, fileChkSum);
     }
 };
 
@@ -35,13 +32,7 @@ struct IcPerformActionResp : Verb<0x1BB00, 44> {
     std::uint16_t agentRC = 0;
     Text<VF_WIDE> agentErrMsg;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("agentRC", agentRC);
-        field("agentErrMsg", agentErrMsg);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, fileName, fileChkSum, agentRC, agentErrMsg); }
 };
 
 struct IcPerformActionRelvexResp : Verb<0x1BC00, 54> {
@@ -53,14 +44,8 @@ struct IcPerformActionRelvexResp : Verb<0x1BC00, 54> {
     Text<VF_WIDE> sqlState, sqlMessage;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("agentRC", agentRC);
-        field("agentReason", agentReason);
-        field("sqlCode", sqlCode);
-        field("sqlState", sqlState);
-        field("sqlMessage", sqlMessage);
+        ZAR_EACH(field, verbVersion, fileName, fileChkSum, agentRC, agentReason, sqlCode, sqlState,
+                 sqlMessage);
     }
 };
 
@@ -73,8 +58,7 @@ struct IcPerformActionLunResp : Verb<0x1BD00, 42> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.later("srcLunList", srcLunList);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
+        ZAR_EACH(field, fileName, fileChkSum);
     }
 };
 
@@ -86,12 +70,7 @@ struct IcPerformActionInitSnapResp : Verb<0x1BE00, 48> {
     Text<VF_WIDE> agentErrMsg;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("snapHandle", snapHandle);
-        field("agentRC", agentRC);
-        field("agentErrMsg", agentErrMsg);
+        ZAR_EACH(field, verbVersion, fileName, fileChkSum, snapHandle, agentRC, agentErrMsg);
     }
 };
 
@@ -103,13 +82,7 @@ struct IcPerformActionHwResp : Verb<0x1BF00, 48> {
     Text<VF_WIDE> hwMessage;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("hwType", hwType);
-        field("agentRC", agentRC);
-        field("agentReason", agentReason);
-        field("hwMessage", hwMessage);
+        ZAR_EACH(field, verbVersion, fileName, fileChkSum, hwType, agentRC, agentReason, hwMessage);
     }
 };
 
@@ -123,18 +96,8 @@ struct IcPerformActionVmResp : Verb<0x1C000, 54> {
     ByteView chgLvNames, chgPvNames, dbLogPath;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("agentRC", agentRC);
-        field("agentReason", agentReason);
-        field("lvChgList", lvChgList);
-        field("pvChgList", pvChgList);
-        field("dbLogList", dbLogList);
-        field("vmMessage", vmMessage);
-        field("chgLvNames", chgLvNames);
-        field("chgPvNames", chgPvNames);
-        field("dbLogPath", dbLogPath);
+        ZAR_EACH(field, verbVersion, fileName, fileChkSum, agentRC, agentReason, lvChgList, pvChgList,
+                 dbLogList, vmMessage, chgLvNames, chgPvNames, dbLogPath);
     }
 };
 

@@ -16,17 +16,8 @@ struct IcInitApp : Verb<0x1B000, 67> {
     Text<VF_WIDE> instHome, appName, appAlias, appHome, installDir, trcFile, trcFlags;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("appType", appType);
-        field("instName", instName);
-        field("instPwd", instPwd);
-        field("instHome", instHome);
-        field("appName", appName);
-        field("appAlias", appAlias);
-        field("appHome", appHome);
-        field("installDir", installDir);
-        field("trcFile", trcFile);
-        field("trcFlags", trcFlags);
+        ZAR_EACH(field, verbVersion, appType, instName, instPwd, instHome, appName, appAlias, appHome,
+                 installDir, trcFile, trcFlags);
     }
 };
 
@@ -35,21 +26,14 @@ struct IcInitAppResp : Verb<0x1B100, 36> {
     Text<VF_WIDE> osVersion;
     std::uint16_t agentRC = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("osVersion", osVersion);
-        field("agentRC", agentRC);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, osVersion, agentRC); }
 };
 
 struct IcTermApp : Verb<0x1B200, 31> {
     std::uint16_t verbVersion = 1;
     std::uint8_t appType = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("appType", appType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, appType); }
 };
 
 struct IcTermAppResp : Verb<0x1B300, 30> {
@@ -66,12 +50,7 @@ struct IcQryApp : Verb<0x1B400, 36> {
     std::uint8_t appType = 0, queryType = 0;
     std::uint32_t queryObjectId = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("appType", appType);
-        field("queryType", queryType);
-        field("queryObjectId", queryObjectId);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, appType, queryType, queryObjectId); }
 };
 
 struct IcQryAppResp : Verb<0x1B500, 59> {
@@ -81,16 +60,8 @@ struct IcQryAppResp : Verb<0x1B500, 59> {
     std::uint16_t agentRC = 0, agentReason = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("instName", instName);
-        field("instHome", instHome);
-        field("appName", appName);
-        field("appAlias", appAlias);
-        field("appHome", appHome);
-        field("appSrvVersion", appSrvVersion);
-        field("isAppSrvAvailable", isAppSrvAvailable);
-        field("agentRC", agentRC);
-        field("agentReason", agentReason);
+        ZAR_EACH(field, verbVersion, instName, instHome, appName, appAlias, appHome, appSrvVersion,
+                 isAppSrvAvailable, agentRC, agentReason);
     }
 };
 
@@ -106,20 +77,10 @@ struct IcQryRelvexResp : Verb<0x1B600, 66> {
     Text<VF_WIDE> sqlState, sqlMessage;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("isMultiPartition", isMultiPartition);
-        field("isCatPartition", isCatPartition);
-        field("totalDbPartitions", totalDbPartitions);
+        ZAR_EACH(field, verbVersion, isMultiPartition, isCatPartition, totalDbPartitions);
         field.later("dbPartitionList", dbPartitionList);
-        field("totalDbHosts", totalDbHosts);
-        field("totalHostPartitions", totalHostPartitions);
-        field("isLogModeSet", isLogModeSet);
-        field("isDbExitEnabled", isDbExitEnabled);
-        field("agentRC", agentRC);
-        field("agentReason", agentReason);
-        field("sqlCode", sqlCode);
-        field("sqlState", sqlState);
-        field("sqlMessage", sqlMessage);
+        ZAR_EACH(field, totalDbHosts, totalHostPartitions, isLogModeSet, isDbExitEnabled, agentRC,
+                 agentReason, sqlCode, sqlState, sqlMessage);
     }
 };
 

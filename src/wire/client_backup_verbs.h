@@ -48,84 +48,20 @@ struct DiBackup : Verb<0x12500, 226> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 226);
-        field("confirms", confirms);
-        field("node", node);
-        field("fs", fs);
-        field("hl", hl);
-        field("ll", ll);
-        field("backupType", backupType);
-        field("fullyWildcarded", fullyWildcarded);
-        field("wildcarded", wildcarded);
-        field("isSubdirsIncluded", isSubdirsIncluded);
-        field("backupVolInfo", backupVolInfo);
-        field("dirsOnly", dirsOnly);
-        field("filesOnly", filesOnly);
-        field("journaled", journaled);
-        field("solveSparseTree", solveSparseTree);
-        field("archDescription", archDescription);
-        field("deleteAfterArchive", deleteAfterArchive);
-        field("isEntireFilespace", isEntireFilespace);
-        field("isRootDir", isRootDir);
-        field("compression", compression);
-        field("compressAlways", compressAlways);
-        field("skipNTPermissions", skipNTPermissions);
-        field("skipNTSecurity", skipNTSecurity);
-        field("incrSpeed", incrSpeed);
-        field("tapePrompt", tapePrompt);
-        field("overrideInclExclList", overrideInclExclList);
-        field("backHives", backHives);
-        field("backupRegistry", backupRegistry);
-        field("objectType", objectType);
-        field("archSymLink", archSymLink);
-        field("imageTOC", imageTOC);
-        field("finished", finished);
-        field("dRecover", dRecover);
-        field("txnFilesOnly", txnFilesOnly);
-        field("DRImageDestination", DRImageDestination);
-        field("driveLetter", driveLetter);
-        field("wasType", wasType);
-        field("wasInstanceName", wasInstanceName);
-        field("nlsMsgId", nlsMsgId);
-        field("bumpSpecsCount", bumpSpecsCount);
-        field("actionType", actionType);
-        field("tqkCfgPath", tqkCfgPath);
-        field("optFilePath", optFilePath);
-        field("virtualFS", virtualFS);
-        field("virtualHL", virtualHL);
+        ZAR_EACH(field, confirms, node, fs, hl, ll, backupType, fullyWildcarded, wildcarded,
+                 isSubdirsIncluded, backupVolInfo, dirsOnly, filesOnly, journaled, solveSparseTree,
+                 archDescription, deleteAfterArchive, isEntireFilespace, isRootDir, compression,
+                 compressAlways, skipNTPermissions, skipNTSecurity, incrSpeed, tapePrompt,
+                 overrideInclExclList, backHives, backupRegistry, objectType, archSymLink, imageTOC, finished,
+                 dRecover, txnFilesOnly, DRImageDestination, driveLetter, wasType, wasInstanceName, nlsMsgId,
+                 bumpSpecsCount, actionType, tqkCfgPath, optFilePath, virtualFS, virtualHL);
         field("parentGroupIdHi", "parentGroupIdLo", parentGroupId);
-        field("isRemoteNode", isRemoteNode);
-        field("remoteNodeName", remoteNodeName);
-        field("remoteNodeHlAddress", remoteNodeHlAddress);
-        field("remoteNodeLlAddress", remoteNodeLlAddress);
-        field("request", request);
-        field("backupXML", backupXML);
-        field("providerId", providerId);
-        field("vssBackupType", vssBackupType);
-        field("isPartialFileSupport", isPartialFileSupport);
-        field("backupDestination", backupDestination);
-        field("isBackupPreview", isBackupPreview);
-        field("isUseVSS", isUseVSS);
-        field("krvMC", krvMC);
-        field("localMC", localMC);
-        field("preSnapshotCmd", preSnapshotCmd);
-        field("postSnapshotCmd", postSnapshotCmd);
-        field("vssBitMap", vssBitMap);
-        field("bIsFSCaseSensitive", bIsFSCaseSensitive);
-        field("macHfsFsName", macHfsFsName);
-        field("bIsMacHfsFS", bIsMacHfsFS);
-        field("diffSnapshotType", diffSnapshotType);
-        field("vmDataFormat", vmDataFormat);
-        field("vmSnapshotType", vmSnapshotType);
-        field("vmDataCenterName", vmDataCenterName);
-        field("vmEsxHostName", vmEsxHostName);
-        field("vmInstanceUUID", vmInstanceUUID);
-        field("vmSnapshotName", vmSnapshotName);
-        field("vmSnapShotId", vmSnapShotId);
-        field("vmOptionStr", vmOptionStr);
-        field("vmResourcePoolPath", vmResourcePoolPath);
-        field("vmVappPath", vmVappPath);
-        field("vmFolder", vmFolder);
-        field("protectSize", protectSize);
+        ZAR_EACH(field, isRemoteNode, remoteNodeName, remoteNodeHlAddress, remoteNodeLlAddress, request,
+                 backupXML, providerId, vssBackupType, isPartialFileSupport, backupDestination,
+                 isBackupPreview, isUseVSS, krvMC, localMC, preSnapshotCmd, postSnapshotCmd, vssBitMap,
+                 bIsFSCaseSensitive, macHfsFsName, bIsMacHfsFS, diffSnapshotType, vmDataFormat,
+                 vmSnapshotType, vmDataCenterName, vmEsxHostName, vmInstanceUUID, vmSnapshotName,
+                 vmSnapShotId, vmOptionStr, vmResourcePoolPath, vmVappPath, vmFolder, protectSize);
     }
 };
 
@@ -143,16 +79,9 @@ struct DiBackupResp : Verb<0x12600, 52> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 52);
-        field("fs", fs);
-        field("hl", hl);
-        field("ll", ll);
+        ZAR_EACH(field, fs, hl, ll);
         field("fileSizeHi", "fileSizeLo", fileSize);
-        field("type", type);
-        field("resultCode", resultCode);
-        field("msgType", msgType);
-        field("reopenTime", reopenTime);
-        field("errMsgId", errMsgId);
-        field("genericString", genericString);
+        ZAR_EACH(field, type, resultCode, msgType, reopenTime, errMsgId, genericString);
     }
 };
 
@@ -167,13 +96,7 @@ struct MiniStat {
     void fields(auto&& field) {
         field("statWord", statWord);
         field("statQuadHi", "statQuadLo", statQuad);
-        field("fileSpace", fileSpace);
-        field("pathName", pathName);
-        field("fileName", fileName);
-        field("statusMsg", statusMsg);
-        field("progPercent", progPercent);
-        field("statFlag1", statFlag1);
-        field("statFlag2", statFlag2);
+        ZAR_EACH(field, fileSpace, pathName, fileName, statusMsg, progPercent, statFlag1, statFlag2);
     }
 };
 
@@ -214,56 +137,31 @@ struct DiStatsNew : Verb<0x13A00, 516> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 516);
-        field("funcType", funcType);
-        field("objectsAssigned", objectsAssigned);
-        field("objectsExamined", objectsExamined);
-        field("objectsCompleted", objectsCompleted);
-        field("objectsFailed", objectsFailed);
-        field("objectsDeleted", objectsDeleted);
-        field("elapTime", elapTime);
+        ZAR_EACH(field, funcType, objectsAssigned, objectsExamined, objectsCompleted, objectsFailed,
+                 objectsDeleted, elapTime);
         field("transferRateHi", "transferRateLo", transferRate);
         field("aggrTransferRateHi", "aggrTransferRateLo", aggrTransferRate);
-        field("aggrRateProgress", aggrRateProgress);
-        field("networkRateProgress", networkRateProgress);
+        ZAR_EACH(field, aggrRateProgress, networkRateProgress);
         field("totalBytesHi", "totalBytesLo", totalBytes);
-        field("lastErrMsg", lastErrMsg);
-        field("statusMsg", statusMsg);
-        field("validFlag", validFlag);
-        field("completedFlag", completedFlag);
-        field("numMiniStat", numMiniStat);
-        field("objectsExpired", objectsExpired);
-        field("objectsRebound", objectsRebound);
-        field("objectsUpdated", objectsUpdated);
-        field("objectsSubfile", objectsSubfile);
+        ZAR_EACH(field, lastErrMsg, statusMsg, validFlag, completedFlag, numMiniStat, objectsExpired,
+                 objectsRebound, objectsUpdated, objectsSubfile);
         field("postCompressBytesHi", "postCompressBytesLo", postCompressBytes);
         field("preCompressBytesHi", "preCompressBytesLo", preCompressBytes);
-        field("compressRatio", compressRatio);
-        field("subfileRatio", subfileRatio);
-        field("usingJournal", usingJournal);
-        field("journaledFs", journaledFs);
-        field("lanfreeEnabled", lanfreeEnabled);
+        ZAR_EACH(field, compressRatio, subfileRatio, usingJournal, journaledFs, lanfreeEnabled);
         field("VsAgntBytesSentHi", "VsAgntBytesSentLo", VsAgntBytesSent);
         field("VsAgntBytesRecvHi", "VsAgntBytesRecvLo", VsAgntBytesRecv);
         field("VsAgntDataBytesSentHi", "VsAgntDataBytesSentLo", VsAgntDataBytesSent);
         field("VsAgntDataBytesRecvHi", "VsAgntDataBytesRecvLo", VsAgntDataBytesRecv);
         field("srvfreeEnabled", srvfreeEnabled);
         field("srvfreeBytesHi", "srvfreeBytesLo", srvfreeBytes);
-        field("objectsAddedToCache", objectsAddedToCache);
-        field("objectsExaminedFromCache", objectsExaminedFromCache);
-        field("addingToCache", addingToCache);
-        field("examiningFromCache", examiningFromCache);
-        field("tsType", tsType);
+        ZAR_EACH(field, objectsAddedToCache, objectsExaminedFromCache, addingToCache, examiningFromCache,
+                 tsType);
         field("totalBytesInspectedHi", "totalBytesInspectedLo", totalBytesInspected);
-        field("distDedupRatio", distDedupRatio);
-        field("dataReductionRatio", dataReductionRatio);
+        ZAR_EACH(field, distDedupRatio, dataReductionRatio);
         field("totalFilesDeduplicatedHi", "totalFilesDeduplicatedLo", totalFilesDeduplicated);
-        field("distDeduplication", distDeduplication);
-        field("preDedupEngineBytes", preDedupEngineBytes);
-        field("postDedupEngineBytes", postDedupEngineBytes);
+        ZAR_EACH(field, distDeduplication, preDedupEngineBytes, postDedupEngineBytes);
         for (MiniStat& slot : miniStat) slot.fields(field);
-        field("objectsEncrypted", objectsEncrypted);
-        field("dataEncryptionType", dataEncryptionType);
-        field("objectsSkipped", objectsSkipped);
+        ZAR_EACH(field, objectsEncrypted, dataEncryptionType, objectsSkipped);
     }
 };
 
@@ -282,24 +180,10 @@ struct DiBeginRestoreResp : Verb<0x11800, 40> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 40);
-        field("replace", replace);
-        field("tapePrompt", tapePrompt);
-        field("procSubDirs", procSubDirs);
-        field("skipNTPermissions", skipNTPermissions);
-        field("skipNTSecurity", skipNTSecurity);
-        field("replaceForced", replaceForced);
-        field("tapePromptForced", tapePromptForced);
-        field("procSubDirsForced", procSubDirsForced);
-        field("skipNTPermsForced", skipNTPermsForced);
-        field("skipNTSecForced", skipNTSecForced);
-        field("arDelPermitted", arDelPermitted);
-        field("dfltEvtLogRestDest", dfltEvtLogRestDest);
-        field("imageIncremental", imageIncremental);
-        field("imageDeleteFiles", imageDeleteFiles);
-        field("disableNQR", disableNQR);
-        field("disableNQRForced", disableNQRForced);
-        field("vmBackDir", vmBackDir);
-        field("vmFullType", vmFullType);
+        ZAR_EACH(field, replace, tapePrompt, procSubDirs, skipNTPermissions, skipNTSecurity, replaceForced,
+                 tapePromptForced, procSubDirsForced, skipNTPermsForced, skipNTSecForced, arDelPermitted,
+                 dfltEvtLogRestDest, imageIncremental, imageDeleteFiles, disableNQR, disableNQRForced,
+                 vmBackDir, vmFullType);
     }
 };
 
@@ -367,108 +251,27 @@ struct DiRestore : Verb<0x11900, 370> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 370);
-        field("node", node);
-        field("confirms", confirms);
-        field("fsName", fsName);
-        field("hl", hl);
-        field("ll", ll);
-        field("destination", destination);
-        field("restoreType", restoreType);
-        field("zarObjectType", zarObjectType);
-        field("finished", finished);
-        field("fsID", fsID);
+        ZAR_EACH(field, node, confirms, fsName, hl, ll, destination, restoreType, zarObjectType, finished,
+                 fsID);
         field("versIdHi", "versIdLo", versId);
-        field("restoreOrder", restoreOrder);
-        field("objState", objState);
-        field("objInfo", objInfo);
-        field("fullyWildcarded", fullyWildcarded);
-        field("wildcarded", wildcarded);
-        field("procSubDirs", procSubDirs);
-        field("restEntireFileSpace", restEntireFileSpace);
-        field("restoreVolInfo", restoreVolInfo);
-        field("replaceFile", replaceFile);
-        field("overwrite", overwrite);
-        field("restoreIfNewer", restoreIfNewer);
-        field("dirsOnly", dirsOnly);
-        field("filesOnly", filesOnly);
-        field("preservePath", preservePath);
-        field("pitDate", pitDate);
-        field("skipNTPermissions", skipNTPermissions);
-        field("skipNTSecurity", skipNTSecurity);
-        field("tapePrompt", tapePrompt);
-        field("descr", descr);
-        field("restHives", restHives);
-        field("regActivate", regActivate);
+        ZAR_EACH(field, restoreOrder, objState, objInfo, fullyWildcarded, wildcarded, procSubDirs,
+                 restEntireFileSpace, restoreVolInfo, replaceFile, overwrite, restoreIfNewer, dirsOnly,
+                 filesOnly, preservePath, pitDate, skipNTPermissions, skipNTSecurity, tapePrompt, descr,
+                 restHives, regActivate);
         field("imageSizeHi", "imageSizeLo", imageSize);
-        field("imageIncremental", imageIncremental);
-        field("imageDeleteFiles", imageDeleteFiles);
-        field("imageInsertDate", imageInsertDate);
-        field("objectSetName", objectSetName);
-        field("bsIsLocal", bsIsLocal);
-        field("objType", objType);
-        field("groupType", groupType);
+        ZAR_EACH(field, imageIncremental, imageDeleteFiles, imageInsertDate, objectSetName, bsIsLocal,
+                 objType, groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("baseObjInfo", baseObjInfo);
-        field("baseRestoreOrder", baseRestoreOrder);
-        field("insDate", insDate);
-        field("bIsGroupLeader", bIsGroupLeader);
-        field("tocSetToken", tocSetToken);
-        field("nlsMsgId", nlsMsgId);
-        field("groupPathName", groupPathName);
-        field("wasType", wasType);
-        field("wasInstanceName", wasInstanceName);
-        field("bIsWasFile", bIsWasFile);
-        field("bActivatedb", bActivatedb);
-        field("bApplyLogs", bApplyLogs);
-        field("actionType", actionType);
-        field("tqkCfgPath", tqkCfgPath);
-        field("optFilePath", optFilePath);
-        field("qryRespData", qryRespData);
-        field("backDelType", backDelType);
-        field("virtualFS", virtualFS);
-        field("virtualHL", virtualHL);
-        field("eventType", eventType);
-        field("requestToken", requestToken);
-        field("vssBitMap", vssBitMap);
-        field("vssRMSList", vssRMSList);
-        field("vssRestOpts", vssRestOpts);
-        field("fromDate", fromDate);
-        field("toDate", toDate);
-        field("isFromToSet", isFromToSet);
-        field("bLockGroup", bLockGroup);
-        field("bIsolateGroup", bIsolateGroup);
-        field("bInplace", bInplace);
-        field("altRelvexDbName", altRelvexDbName);
-        field("altRelvexDbPath", altRelvexDbPath);
-        field("altRelvexdbLogPath", altRelvexdbLogPath);
-        field("altRelvexdbContPath", altRelvexdbContPath);
-        field("bIsFSCaseSensitive", bIsFSCaseSensitive);
-        field("bIsMacHfsFS", bIsMacHfsFS);
-        field("fromOwner", fromOwner);
-        field("bInstantRestore", bInstantRestore);
-        field("vmName", vmName);
-        field("vmHost", vmHost);
-        field("vmDataStore", vmDataStore);
-        field("vmDataCenter", vmDataCenter);
-        field("vmAutoStart", vmAutoStart);
-        field("vmIscsiPort", vmIscsiPort);
-        field("vmIscsiAdapter", vmIscsiAdapter);
-        field("vmIscsiServerIp", vmIscsiServerIp);
-        field("vmTmpDataStore", vmTmpDataStore);
-        field("vmDiskProvision", vmDiskProvision);
-        field("veBackupNode", veBackupNode);
-        field("vmOsType", vmOsType);
-        field("vmExportFs", vmExportFs);
-        field("vmExportParams", vmExportParams);
-        field("vmMountPoint", vmMountPoint);
-        field("vmMountTag", vmMountTag);
-        field("vmMountId", vmMountId);
-        field("mountUser", mountUser);
-        field("mountType", mountType);
-        field("mountDatamoverHost", mountDatamoverHost);
-        field("mountInitiatingHost", mountInitiatingHost);
-        field("mountBrowserHost", mountBrowserHost);
-        field("mountPassword", mountPassword);
+        ZAR_EACH(field, baseObjInfo, baseRestoreOrder, insDate, bIsGroupLeader, tocSetToken, nlsMsgId,
+                 groupPathName, wasType, wasInstanceName, bIsWasFile, bActivatedb, bApplyLogs, actionType,
+                 tqkCfgPath, optFilePath, qryRespData, backDelType, virtualFS, virtualHL, eventType,
+                 requestToken, vssBitMap, vssRMSList, vssRestOpts, fromDate, toDate, isFromToSet, bLockGroup,
+                 bIsolateGroup, bInplace, altRelvexDbName, altRelvexDbPath, altRelvexdbLogPath,
+                 altRelvexdbContPath, bIsFSCaseSensitive, bIsMacHfsFS, fromOwner, bInstantRestore, vmName,
+                 vmHost, vmDataStore, vmDataCenter, vmAutoStart, vmIscsiPort, vmIscsiAdapter, vmIscsiServerIp,
+                 vmTmpDataStore, vmDiskProvision, veBackupNode, vmOsType, vmExportFs, vmExportParams,
+                 vmMountPoint, vmMountTag, vmMountId, mountUser, mountType, mountDatamoverHost,
+                 mountInitiatingHost, mountBrowserHost, mountPassword);
     }
 };
 
@@ -486,19 +289,9 @@ struct DiRestoreResp : Verb<0x11A00, 63> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 63);
-        field("fsID", fsID);
-        field("srcHL", srcHL);
-        field("srcLL", srcLL);
-        field("destFS", destFS);
-        field("destHL", destHL);
-        field("destLL", destLL);
+        ZAR_EACH(field, fsID, srcHL, srcLL, destFS, destHL, destLL);
         field("fileSizeHi", "fileSizeLo", fileSize);
-        field("type", type);
-        field("resultCode", resultCode);
-        field("msgType", msgType);
-        field("reopenTime", reopenTime);
-        field("compGroupType", compGroupType);
-        field("genericString", genericString);
+        ZAR_EACH(field, type, resultCode, msgType, reopenTime, compGroupType, genericString);
     }
 };
 

@@ -41,8 +41,7 @@ struct DiRequestConnectionResp : Verb<0x10300, 22> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 22);
-        field("connectionData", connectionData);
-        field("resultCode", resultCode);
+        ZAR_EACH(field, connectionData, resultCode);
     }
 };
 
@@ -55,14 +54,8 @@ struct DiIdentify : Verb<0x10400, 31> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 31);
-        field("charSet", charSet);
-        field("isHsm", isHsm);
-        field("forceDES", forceDES);
-        field("nodeName", nodeName);
-        field("multiNodeName", multiNodeName);
-        field("nodeBuild", nodeBuild);
-        field("nodeMod", nodeMod);
-        field("isStandAloneMode", isStandAloneMode);
+        ZAR_EACH(field, charSet, isHsm, forceDES, nodeName, multiNodeName, nodeBuild, nodeMod,
+                 isStandAloneMode);
     }
 };
 
@@ -107,82 +100,20 @@ struct DiIdentifyResp : Verb<0x10500, 198> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 198);
-        field("version", version);
-        field("serverDateTime", serverDateTime);
-        field("serverName", serverName);
-        field("serverType", serverType);
-        field("serverVer", serverVer);
-        field("serverRel", serverRel);
-        field("serverLev", serverLev);
-        field("serverSubLev", serverSubLev);
-        field("agentPlatformName", agentPlatformName);
-        field("agentPathMax", agentPathMax);
-        field("agentNameMax", agentNameMax);
-        field("agentVolNameMax", agentVolNameMax);
-        field("agentFSNameMax", agentFSNameMax);
-        field("agentDirDelimiter", agentDirDelimiter);
-        field("agentVolDelimiter", agentVolDelimiter);
-        field("agentNDSDelimiter", agentNDSDelimiter);
-        field("agentServerDelimiter", agentServerDelimiter);
-        field("casePreserving", casePreserving);
-        field("caseInsensitive", caseInsensitive);
-        field("useDriveLetters", useDriveLetters);
-        field("useFsName", useFsName);
-        field("agentFuncMap", agentFuncMap);
-        field("funcMap", funcMap);
-        field("anyMatchChar", anyMatchChar);
-        field("exactMatchChar", exactMatchChar);
-        field("agentCharSet", agentCharSet);
-        field("serverCharSet", serverCharSet);
-        field("owner", owner);
-        field("machineName", machineName);
-        field("authNodeName", authNodeName);
-        field("authentication", authentication);
-        field("resultCode", resultCode);
-        field("win32ComputerName", win32ComputerName);
-        field("win32UserName", win32UserName);
-        field("win32LocalSystemAcct", win32LocalSystemAcct);
-        field("isClusterEnabled", isClusterEnabled);
-        field("bClusterDisksOnly", bClusterDisksOnly);
-        field("isWin2000", isWin2000);
-        field("isSupported", isSupported);
-        field("isDotNET", isDotNET);
-        field("proxyState", proxyState);
-        field("isLocalBackupset", isLocalBackupset);
-        field("SAName", SAName);
-        field("SAType", SAType);
-        field("SAVer", SAVer);
-        field("SARel", SARel);
-        field("SALev", SALev);
-        field("SASubLev", SASubLev);
-        field("isLanFreeMode", isLanFreeMode);
-        field("agentBuild", agentBuild);
-        field("agentMod", agentMod);
-        field("isSupportTombstoneReanimation", isSupportTombstoneReanimation);
-        field("isSupportIADRestore", isSupportIADRestore);
-        field("isReadOnlyDomainController", isReadOnlyDomainController);
-        field("isDomainController", isDomainController);
-        field("isADDSRunning", isADDSRunning);
-        field("isParvexInstalled", isParvexInstalled);
-        field("bSupportVssAsr", bSupportVssAsr);
-        field("isLanFreeInRetry", isLanFreeInRetry);
-        field("isOnIA64", isOnIA64);
-        field("isRunningAsAdministrator", isRunningAsAdministrator);
-        field("agentPlatformVariant", agentPlatformVariant);
-        field("isQuenbyHubInstalled", isQuenbyHubInstalled);
-        field("isQuenbyServerInstalled", isQuenbyServerInstalled);
-        field("isBootDriveFound", isBootDriveFound);
-        field("isHyperVEnabled", isHyperVEnabled);
-        field("isHyperVBackupType", isHyperVBackupType);
-        field("sslInfo", sslInfo);
-        field("isWin2008", isWin2008);
-        field("isClusterAvailable", isClusterAvailable);
-        field("nodePasswordDaysLeft", nodePasswordDaysLeft);
-        field("userIdPasswordDaysLeft", userIdPasswordDaysLeft);
-        field("SASSLInfo", SASSLInfo);
-        field("isFailOverMode", isFailOverMode);
-        field("replServerName", replServerName);
-        field("isWin2012", isWin2012);
+        ZAR_EACH(field, version, serverDateTime, serverName, serverType, serverVer, serverRel, serverLev,
+                 serverSubLev, agentPlatformName, agentPathMax, agentNameMax, agentVolNameMax, agentFSNameMax,
+                 agentDirDelimiter, agentVolDelimiter, agentNDSDelimiter, agentServerDelimiter,
+                 casePreserving, caseInsensitive, useDriveLetters, useFsName, agentFuncMap, funcMap,
+                 anyMatchChar, exactMatchChar, agentCharSet, serverCharSet, owner, machineName, authNodeName,
+                 authentication, resultCode, win32ComputerName, win32UserName, win32LocalSystemAcct,
+                 isClusterEnabled, bClusterDisksOnly, isWin2000, isSupported, isDotNET, proxyState,
+                 isLocalBackupset, SAName, SAType, SAVer, SARel, SALev, SASubLev, isLanFreeMode, agentBuild,
+                 agentMod, isSupportTombstoneReanimation, isSupportIADRestore, isReadOnlyDomainController,
+                 isDomainController, isADDSRunning, isParvexInstalled, bSupportVssAsr, isLanFreeInRetry,
+                 isOnIA64, isRunningAsAdministrator, agentPlatformVariant, isQuenbyHubInstalled,
+                 isQuenbyServerInstalled, isBootDriveFound, isHyperVEnabled, isHyperVBackupType, sslInfo,
+                 isWin2008, isClusterAvailable, nodePasswordDaysLeft, userIdPasswordDaysLeft, SASSLInfo,
+                 isFailOverMode, replServerName, isWin2012);
     }
 };
 
@@ -202,19 +133,8 @@ struct DiSignOn : Verb<0x10600, 74> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 74);
-        field("id", id);
-        field("certificate", certificate);
-        field("platform", platform);
-        field("sessType", sessType);
-        field("owner", owner);
-        field("matchMethod", matchMethod);
-        field("language", language);
-        field("browserFuncMap", browserFuncMap);
-        field("agentToken", agentToken);
-        field("vmcHostAddress", vmcHostAddress);
-        field("vmcUser", vmcUser);
-        field("vmcPassword", vmcPassword);
-        field("asNodeName", asNodeName);
+        ZAR_EACH(field, id, certificate, platform, sessType, owner, matchMethod, language, browserFuncMap,
+                 agentToken, vmcHostAddress, vmcUser, vmcPassword, asNodeName);
     }
 };
 
@@ -230,17 +150,8 @@ struct DiSignOnResp : Verb<0x10700, 32> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 32);
-        field("platform", platform);
-        field("resultCode", resultCode);
-        field("regMethod", regMethod);
-        field("compression", compression);
-        field("encryption", encryption);
-        field("archDel", archDel);
-        field("backDel", backDel);
-        field("disasterBackDel", disasterBackDel);
-        field("authorityLevel", authorityLevel);
-        field("isUnicode", isUnicode);
-        field("deduplication", deduplication);
+        ZAR_EACH(field, platform, resultCode, regMethod, compression, encryption, archDel, backDel,
+                 disasterBackDel, authorityLevel, isUnicode, deduplication);
     }
 };
 
@@ -252,9 +163,7 @@ struct DiSignOnAuthEx : Verb<0x14000, 25> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 25);
-        field("authMsgNode", authMsgNode);
-        field("authMsgUserid", authMsgUserid);
-        field("isFLR", isFLR);
+        ZAR_EACH(field, authMsgNode, authMsgUserid, isFLR);
     }
 };
 
@@ -266,10 +175,7 @@ struct DiAuthResultEx : Verb<0x14100, 32> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 32);
-        field("lastAccessNode", lastAccessNode);
-        field("lastAccessUserid", lastAccessUserid);
-        field("resultCodeNode", resultCodeNode);
-        field("resultCodeUserid", resultCodeUserid);
+        ZAR_EACH(field, lastAccessNode, lastAccessUserid, resultCodeNode, resultCodeUserid);
     }
 };
 
@@ -283,10 +189,7 @@ struct DiEndTxn : Verb<0x10C00, 27> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 27);
-        field("vote", vote);
-        field("reason", reason);
-        field("errorCode", errorCode);
-        field("errorMsg", errorMsg);
+        ZAR_EACH(field, vote, reason, errorCode, errorMsg);
     }
 };
 

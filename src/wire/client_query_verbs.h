@@ -25,22 +25,8 @@ struct IcQryCfg : Verb<0x1B700, 81> {
     std::uint32_t csTimeOut = 0, csCopyRate = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("appType", appType);
-        field("qryType", qryType);
-        field("qryObjectId", qryObjectId);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("svrName", svrName);
-        field("usrName", usrName);
-        field("passwd", passwd);
-        field("hwType", hwType);
-        field("secSvrName", secSvrName);
-        field("csInstallDir", csInstallDir);
-        field("javaHomeDir", javaHomeDir);
-        field("csPortNum", csPortNum);
-        field("csTimeOut", csTimeOut);
-        field("csCopyRate", csCopyRate);
+        ZAR_EACH(field, verbVersion, appType, qryType, qryObjectId, fileName, fileChkSum, svrName, usrName,
+                 passwd, hwType, secSvrName, csInstallDir, javaHomeDir, csPortNum, csTimeOut, csCopyRate);
     }
 };
 
@@ -55,21 +41,10 @@ struct IcQryCfgFSResp : Verb<0x1B800, 82> {
     Text<VF_WIDE> sqlState, sqlMessage;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("numRawLV", numRawLV);
-        field("numFS", numFS);
-        field("fsBitMap", fsBitMap);
-        field("vmBitMap", vmBitMap);
-        field("appPath", appPath);
-        field("appLogPath", appLogPath);
+        ZAR_EACH(field, verbVersion, fileName, fileChkSum, numRawLV, numFS, fsBitMap, vmBitMap, appPath,
+                 appLogPath);
         field.later("appFsList", appFsList);
-        field("agentRC", agentRC);
-        field("agentReason", agentReason);
-        field("sqlCode", sqlCode);
-        field("sqlState", sqlState);
-        field("sqlMessage", sqlMessage);
+        ZAR_EACH(field, agentRC, agentReason, sqlCode, sqlState, sqlMessage);
     }
 };
 
@@ -84,16 +59,8 @@ struct IcQryCfgHWResp : Verb<0x1B900, 56> {
     Text<VF_WIDE> hdwMessage;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fileName", fileName);
-        field("fileChkSum", fileChkSum);
-        field("isLogOverLap", isLogOverLap);
-        field("isAppOverLap", isAppOverLap);
-        field("hwType", hwType);
-        field("hwVersion", hwVersion);
-        field("multiPathVers", multiPathVers);
-        field("agentRC", agentRC);
-        field("hdwMessage", hdwMessage);
+        ZAR_EACH(field, verbVersion, fileName, fileChkSum, isLogOverLap, isAppOverLap, hwType, hwVersion,
+                 multiPathVers, agentRC, hdwMessage);
     }
 };
 
@@ -123,37 +90,11 @@ struct DiBackQry : Verb<0x11300, 113> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 113);
-        field("confirms", confirms);
-        field("node", node);
-        field("fs", fs);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("objState", objState);
-        field("defunct", defunct);
-        field("ordering", ordering);
-        field("pitRestDate", pitRestDate);
-        field("codePage", codePage);
-        field("tocSetToken", tocSetToken);
-        field("groupType", groupType);
+        ZAR_EACH(field, confirms, node, fs, fsID, objType, hl, ll, copyGroup, mgmtClass, owner, objState,
+                 defunct, ordering, pitRestDate, codePage, tocSetToken, groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("isWASGroupLeader", isWASGroupLeader);
-        field("vssType", vssType);
-        field("bIsNAS", bIsNAS);
-        field("backupType", backupType);
-        field("backupDest", backupDest);
-        field("requestToken", requestToken);
-        field("fromDate", fromDate);
-        field("toDate", toDate);
-        field("isFromToSet", isFromToSet);
-        field("bIsFSCaseSensitive", bIsFSCaseSensitive);
-        field("bIsMacHfsFS", bIsMacHfsFS);
-        field("veBackupNode", veBackupNode);
-        field("vmFsQryHypervisorType", vmFsQryHypervisorType);
+        ZAR_EACH(field, isWASGroupLeader, vssType, bIsNAS, backupType, backupDest, requestToken, fromDate,
+                 toDate, isFromToSet, bIsFSCaseSensitive, bIsMacHfsFS, veBackupNode, vmFsQryHypervisorType);
     }
 };
 
@@ -199,53 +140,16 @@ struct DiBackQryResp : Verb<0x11400, 230> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 230);
-        field("node", node);
-        field("fsName", fsName);
-        field("fsID", fsID);
-        field("type", type);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        ZAR_EACH(field, node, fsName, fsID, type, hl, ll, copyGroup, mgmtClass, owner);
         field("versIdHi", "versIdLo", versId);
-        field("restoreOrder", restoreOrder);
-        field("mediaClass", mediaClass);
-        field("objState", objState);
-        field("insDate", insDate);
-        field("expDate", expDate);
-        field("backupDate", backupDate);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, restoreOrder, mediaClass, objState, insDate, expDate, backupDate, defunct, objInfo);
         field("fileSizeHi", "fileSizeLo", fileSize);
-        field("inexstat", inexstat);
-        field("createDate", createDate);
-        field("lastAccessDate", lastAccessDate);
-        field("lastModifiedDate", lastModifiedDate);
-        field("groupType", groupType);
+        ZAR_EACH(field, inexstat, createDate, lastAccessDate, lastModifiedDate, groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("baseObjInfo", baseObjInfo);
-        field("baseRestoreOrder", baseRestoreOrder);
-        field("isGroupLeader", isGroupLeader);
-        field("fsType", fsType);
-        field("mcName", mcName);
-        field("tocStatus", tocStatus);
-        field("nlsMsgId", nlsMsgId);
-        field("bVolMountPoint", bVolMountPoint);
-        field("vssType", vssType);
-        field("backupType", backupType);
-        field("backupDest", backupDest);
-        field("requestToken", requestToken);
-        field("displayStr", displayStr);
-        field("bSelected", bSelected);
-        field("backupInfo", backupInfo);
-        field("exposedName", exposedName);
-        field("vmAppProtectType_V3", vmAppProtectType_V3);
-        field("realFsName", realFsName);
-        field("vmAppProtectType", vmAppProtectType);
-        field("vmNumDisks", vmNumDisks);
-        field("dbFilePath", dbFilePath);
-        field("dbLogPath", dbLogPath);
+        ZAR_EACH(field, baseObjInfo, baseRestoreOrder, isGroupLeader, fsType, mcName, tocStatus, nlsMsgId,
+                 bVolMountPoint, vssType, backupType, backupDest, requestToken, displayStr, bSelected,
+                 backupInfo, exposedName, vmAppProtectType_V3, realFsName, vmAppProtectType, vmNumDisks,
+                 dbFilePath, dbLogPath);
     }
 };
 
@@ -270,17 +174,8 @@ struct DiVSSQryComponentsResp : Verb<0x1A500, 45> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 45);
-        field("usage", usage);
-        field("writerName", writerName);
-        field("componentName", componentName);
-        field("componentCaption", componentCaption);
-        field("componentLogicalPath", componentLogicalPath);
-        field("componentFullPath", componentFullPath);
-        field("isWriter", isWriter);
-        field("isSelectable", isSelectable);
-        field("request", request);
-        field("level", level);
-        field("isDisplayable", isDisplayable);
+        ZAR_EACH(field, usage, writerName, componentName, componentCaption, componentLogicalPath,
+                 componentFullPath, isWriter, isSelectable, request, level, isDisplayable);
     }
 };
 
@@ -291,10 +186,7 @@ struct DiVSSQryManagedCapacity : Verb<0x1A800, 30> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 30);
-        field("type", type);
-        field("alternateNodeName", alternateNodeName);
-        field("capacityInfoDir", capacityInfoDir);
-        field("entityName", entityName);
+        ZAR_EACH(field, type, alternateNodeName, capacityInfoDir, entityName);
     }
 };
 

@@ -33,13 +33,9 @@ struct FramedData : Verb<0x200, 51> {
     ByteView data;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("flags", flags);
-        field("seqNo", seqNo);
-        field("crc", crc);
+        ZAR_EACH(field, version, flags, seqNo, crc);
         field("objIdHi", "objIdLo", objId);
-        field("blockPos", blockPos);
-        field("offsetPos", offsetPos);
+        ZAR_EACH(field, blockPos, offsetPos);
         field.rest("data", data);
     }
 };
@@ -53,14 +49,9 @@ struct EndFramedData : Verb<0x300, 52> {
     std::uint32_t blockPos = 0, offsetPos = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("flags", flags);
-        field("seqNo", seqNo);
-        field("crc", crc);
-        field("abortReasonCode", abortReasonCode);
+        ZAR_EACH(field, version, flags, seqNo, crc, abortReasonCode);
         field("objIdHi", "objIdLo", objId);
-        field("blockPos", blockPos);
-        field("offsetPos", offsetPos);
+        ZAR_EACH(field, blockPos, offsetPos);
     }
 };
 

@@ -36,22 +36,11 @@ struct DedupParmsQryResp : Verb<0x4500, 45> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", version == 1 ? 45 : 85);
-        field("distDedup", distDedup);
-        field("HashAlgorithms", HashAlgorithms);
-        field("rabinMask", rabinMask);
-        field("minFileSize", minFileSize);
-        field("minChunkSize", minChunkSize);
-        field("maxChunkSize", maxChunkSize);
-        field("maxDedupTxnSize", maxDedupTxnSize);
+        ZAR_EACH(field, distDedup, HashAlgorithms, rabinMask, minFileSize, minChunkSize, maxChunkSize,
+                 maxDedupTxnSize);
         if (version > 1) {
-            field("tier2FileSizeMB", tier2FileSizeMB);
-            field("rabinMaskT2", rabinMaskT2);
-            field("minChunkSizeT2", minChunkSizeT2);
-            field("maxChunkSizeT2", maxChunkSizeT2);
-            field("tier3FileSizeMB", tier3FileSizeMB);
-            field("rabinMaskT3", rabinMaskT3);
-            field("minChunkSizeT3", minChunkSizeT3);
-            field("maxChunkSizeT3", maxChunkSizeT3);
+            ZAR_EACH(field, tier2FileSizeMB, rabinMaskT2, minChunkSizeT2, maxChunkSizeT2, tier3FileSizeMB,
+                     rabinMaskT3, minChunkSizeT3, maxChunkSizeT3);
         }
     }
 };
@@ -70,8 +59,7 @@ struct DedupChunkQry : Verb<0x4600, 27> {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         field.later("storagePoolName", storagePoolName);
-        field("chunkLength", chunkLength);
-        field("SHAvalue", SHAvalue);
+        ZAR_EACH(field, chunkLength, SHAvalue);
     }
 };
 
@@ -85,10 +73,7 @@ struct DedupChunkQryResp : Verb<0x4700, 28> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
-        field("chunkLength", chunkLength);
-        field("SHAvalue", SHAvalue);
-        field("found", found);
-        field("storagePoolName", storagePoolName);
+        ZAR_EACH(field, chunkLength, SHAvalue, found, storagePoolName);
     }
 };
 
@@ -103,12 +88,7 @@ struct DistDedupChunk : Verb<0x600, 30> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
-        field("chunkLength", chunkLength);
-        field("SHAvalue", SHAvalue);
-        field("compressed", compressed);
-        field("compressedLength", compressedLength);
-        field("sendData", sendData);
-        field("found", found);
+        ZAR_EACH(field, chunkLength, SHAvalue, compressed, compressedLength, sendData, found);
     }
 };
 

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/named_fields.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
 #include "wire/header.h"

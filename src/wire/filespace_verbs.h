@@ -20,11 +20,7 @@ struct FSAdd : Verb<0xB0, 35> {
     std::uint64_t occupancy = 0, capacity = 0;
 
     void fields(auto&& field) {
-        field("fsName", fsName);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
-        field("codePage", codePage);
+        ZAR_EACH(field, fsName, fsType, fsInfo, dirDelimiter, codePage);
         field("occupancyHi", "occupancyLo", occupancy);
         field("capacityHi", "capacityLo", capacity);
     }
@@ -34,20 +30,14 @@ struct FSDel : Verb<0xB2, 9> {
     std::uint32_t fsID = 0;
     Repository repository{};
 
-    void fields(auto&& field) {
-        field("fsID", fsID);
-        field("repository", repository);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, fsID, repository); }
 };
 
 struct FSQry : Verb<0xB3, 12> {
     Text<VF_NODE> node;
     Text<VF_FS, DOENCODE> fsName;
 
-    void fields(auto&& field) {
-        field("node", node);
-        field("fsName", fsName);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, node, fsName); }
 };
 
 struct FSQryEnhanced : Verb<0x2F100, 41> {
@@ -56,12 +46,7 @@ struct FSQryEnhanced : Verb<0x2F100, 41> {
     Text<VF_FS, DOENCODE> fsName;
     std::uint32_t tocSetToken = 0;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("node", node);
-        field("fsName", fsName);
-        field("tocSetToken", tocSetToken);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, node, fsName, tocSetToken); }
 };
 
 struct FSUpd : Verb<0xB1, 39> {
@@ -74,12 +59,7 @@ struct FSUpd : Verb<0xB1, 39> {
     std::uint64_t occupancy = 0, capacity = 0;
 
     void fields(auto&& field) {
-        field("fsID", fsID);
-        field("actionVector", actionVector);
-        field("fsName", fsName);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
+        ZAR_EACH(field, fsID, actionVector, fsName, fsType, fsInfo, dirDelimiter);
         field("occupancyHi", "occupancyLo", occupancy);
         field("capacityHi", "capacityLo", capacity);
     }
@@ -95,10 +75,7 @@ struct FSUpdEx : FSUpd {
 
     void fields(auto&& field) {
         FSUpd::fields(field);
-        field("dateTimeStamp", dateTimeStamp);
-        field("dateTimeInGMT", dateTimeInGMT);
-        field("maxPathLength", maxPathLength);
-        field("objectCount", objectCount);
+        ZAR_EACH(field, dateTimeStamp, dateTimeInGMT, maxPathLength, objectCount);
     }
 };
 
@@ -124,24 +101,9 @@ struct FSUpdEnhanced : Verb<0x22700, 100> {
     void fields(auto&& field) {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
-        field("fsID", fsID);
-        field("actionVector", actionVector);
-        field("fsName", fsName);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
-        field("occupancy", occupancy);
-        field("capacity", capacity);
-        field("dateTimeStamp", dateTimeStamp);
-        field("dateTimeInGMT", dateTimeInGMT);
-        field("maxPathLength", maxPathLength);
-        field("objectCount", objectCount);
-        field("entityName", entityName);
-        field("entityType", entityType);
-        field("parentName", parentName);
-        field("entityInfoBitMap", entityInfoBitMap);
-        field("protectSize", protectSize);
-        field("macAddress", macAddress);
+        ZAR_EACH(field, fsID, actionVector, fsName, fsType, fsInfo, dirDelimiter, occupancy, capacity,
+                 dateTimeStamp, dateTimeInGMT, maxPathLength, objectCount, entityName, entityType, parentName,
+                 entityInfoBitMap, protectSize, macAddress);
     }
 };
 
@@ -156,14 +118,8 @@ struct FSQryResp : Verb<0xB4, 53> {
     std::uint64_t occupancy = 0, capacity = 0;
 
     void fields(auto&& field) {
-        field("fsName", fsName);
-        field("fsID", fsID);
-        field("fsType", fsType);
-        field("fsInfo", fsInfo);
-        field("dirDelimiter", dirDelimiter);
-        field("codePage", codePage);
-        field("backStartDate", backStartDate);
-        field("backCompleteDate", backCompleteDate);
+        ZAR_EACH(field, fsName, fsID, fsType, fsInfo, dirDelimiter, codePage, backStartDate,
+                 backCompleteDate);
         field("occupancyHi", "occupancyLo", occupancy);
         field("capacityHi", "capacityLo", capacity);
     }
@@ -180,11 +136,7 @@ struct FSQryRespEnhanced : FSQryResp {
 
     void fields(auto&& field) {
         FSQryResp::fields(field);
-        field("incrImageDate", incrImageDate);
-        field("fsRenameState", fsRenameState);
-        field("deletionDate", deletionDate);
-        field("maxPathLength", maxPathLength);
-        field("objectCount", objectCount);
+        ZAR_EACH(field, incrImageDate, fsRenameState, deletionDate, maxPathLength, objectCount);
     }
 };
 
@@ -208,20 +160,9 @@ struct FSQryRespEnhanced2 : FSQryRespEnhanced {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         FSQryRespEnhanced::fields(field);
-        field("lastReplStartDate", lastReplStartDate);
-        field("lastReplCmpltDate", lastReplCmpltDate);
-        field("lastBackOpDate", lastBackOpDate);
-        field("lastArchOpDate", lastArchOpDate);
-        field("lastSpMgOpDate", lastSpMgOpDate);
-        field("failOverWriteDelay", failOverWriteDelay);
-        field("entityName", entityName);
-        field("entityType", entityType);
-        field("parentName", parentName);
-        field("entityInfoBitMap", entityInfoBitMap);
-        field("protectSize", protectSize);
-        field("isDecommissioned", isDecommissioned);
-        field("decommDate", decommDate);
-        field("macAddress", macAddress);
+        ZAR_EACH(field, lastReplStartDate, lastReplCmpltDate, lastBackOpDate, lastArchOpDate, lastSpMgOpDate,
+                 failOverWriteDelay, entityName, entityType, parentName, entityInfoBitMap, protectSize,
+                 isDecommissioned, decommDate, macAddress);
     }
 };
 

@@ -19,13 +19,7 @@ struct ObjectIdentity {
     Text<VF_LL> ll;
     std::uint32_t copyGroup = 0;
 
-    void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, fsID, objType, hl, ll, copyGroup); }
 };
 
 // What the object is bound to, and whose it is.
@@ -35,8 +29,7 @@ struct BoundObject : ObjectIdentity {
 
     void fields(auto&& field) {
         ObjectIdentity::fields(field);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
+        ZAR_EACH(field, mgmtClass, owner);
     }
 };
 
@@ -70,16 +63,7 @@ struct ObjectQuestion {
     std::uint32_t copyGroup = 0, mgmtClass = 0;
     Text<VF_OWNER, DOENCODE> owner;
 
-    void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, node, fsID, objType, hl, ll, copyGroup, mgmtClass, owner); }
 };
 
 // The same of objects in backup sets.
@@ -96,16 +80,8 @@ struct ObjectsInSet {
     Text<VF_LL, DOENCODE> ll;
 
     void fields(auto&& field) {
-        field("setNode", setNode);
-        field("setOwner", setOwner);
-        field("objectSetName", objectSetName);
-        field("objectSetType", objectSetType);
-        field("node", node);
-        field("owner", owner);
-        field("objType", objType);
-        field("fsName", fsName);
-        field("hl", hl);
-        field("ll", ll);
+        ZAR_EACH(field, setNode, setOwner, objectSetName, objectSetType, node, owner, objType, fsName, hl,
+                 ll);
     }
 };
 

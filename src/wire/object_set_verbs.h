@@ -21,14 +21,8 @@ struct ObjectDescQry : Verb<0xB8, 48> {
     std::uint8_t objectSetType = 0, objectSetDataType = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("node", node);
-        field("descr", descr);
-        field("owner", owner);
-        field("insDateLowerBound", insDateLowerBound);
-        field("insDateUpperBound", insDateUpperBound);
-        field("objectSetType", objectSetType);
-        field("objectSetDataType", objectSetDataType);
+        ZAR_EACH(field, version, node, descr, owner, insDateLowerBound, insDateUpperBound, objectSetType,
+                 objectSetDataType);
     }
 };
 
@@ -40,13 +34,7 @@ struct ObjectDescQryResp : Verb<0xB9, 38> {
     std::uint8_t descrVer = 0, objectSetType = 0, objectSetDataType = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("descr", descr);
-        field("owner", owner);
-        field("insDate", insDate);
-        field("descrVer", descrVer);
-        field("objectSetType", objectSetType);
-        field("objectSetDataType", objectSetDataType);
+        ZAR_EACH(field, version, descr, owner, insDate, descrVer, objectSetType, objectSetDataType);
     }
 };
 
@@ -61,18 +49,8 @@ struct ObjectSetQuery : Verb<0x1400, 90> {
     std::uint8_t objectSetDataType = 0, tocReqd = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("node", node);
-        field("owner", owner);
-        field("objectSetName", objectSetName);
-        field("objectSetType", objectSetType);
-        field("descr", descr);
-        field("insDateLowerBound", insDateLowerBound);
-        field("insDateUpperBound", insDateUpperBound);
-        field("expDateLowerBound", expDateLowerBound);
-        field("expDateUpperBound", expDateUpperBound);
-        field("objectSetDataType", objectSetDataType);
-        field("tocReqd", tocReqd);
+        ZAR_EACH(field, version, node, owner, objectSetName, objectSetType, descr, insDateLowerBound,
+                 insDateUpperBound, expDateLowerBound, expDateUpperBound, objectSetDataType, tocReqd);
     }
 };
 
@@ -91,13 +69,7 @@ struct FSObjectSetQry : Verb<0xBA, 49> {
     Text<VF_NODE> objSetName;
     std::uint8_t volType = 0, dataType = 0;
 
-    void fields(auto&& field) {
-        field("node", node);
-        field("fsName", fsName);
-        field("objSetName", objSetName);
-        field("volType", volType);
-        field("dataType", dataType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, node, fsName, objSetName, volType, dataType); }
 };
 
 struct ObjectSetforFSQuery : Verb<0x2F000, 38> {
@@ -105,11 +77,7 @@ struct ObjectSetforFSQuery : Verb<0x2F000, 38> {
     Text<VF_NODE> node;
     Text<VF_FS, DOENCODE> fsName;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("node", node);
-        field("fsName", fsName);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, node, fsName); }
 };
 
 // Loads tables of contents into a set that queries name by its token. Here and in
@@ -121,13 +89,7 @@ struct LoadToc : Verb<0x22200, 55, 1> {
     std::uint32_t tocSetToken = 0;
     std::uint8_t mergeActive = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("action", action);
-        field("idList", idList);
-        field("tocSetToken", tocSetToken);
-        field("mergeActive", mergeActive);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, action, idList, tocSetToken, mergeActive); }
 };
 
 struct LoadTocResp : Verb<0x22300, 56> {
@@ -139,12 +101,7 @@ struct LoadTocResp : Verb<0x22300, 56> {
     std::uint16_t statusQryDelay = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("tocSetToken", tocSetToken);
-        field("status", status);
-        field("abortReasonCode", abortReasonCode);
-        field("percentComplete", percentComplete);
-        field("statusQryDelay", statusQryDelay);
+        ZAR_EACH(field, verbVersion, tocSetToken, status, abortReasonCode, percentComplete, statusQryDelay);
     }
 };
 
@@ -159,14 +116,9 @@ struct ImageObjRtrv : Verb<0x22400, 72, 1> {
     std::uint32_t tocSetToken = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
+        ZAR_EACH(field, verbVersion, fsID, objType, hl, ll);
         field("objIdHi", "objIdLo", objId);
-        field("objState", objState);
-        field("tocSetToken", tocSetToken);
+        ZAR_EACH(field, objState, tocSetToken);
     }
 };
 
@@ -174,11 +126,7 @@ struct ImageObjRtrv : Verb<0x22400, 72, 1> {
 struct GetVolumeInfo : Verb<0x10000, 35> {
     std::uint8_t version = 1, volumeOrder = 0, volumeNumber = 0;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("volumeOrder", volumeOrder);
-        field("volumeNumber", volumeNumber);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, volumeOrder, volumeNumber); }
 };
 
 struct GetVolumeInfoResp : Verb<0x10001, 38> {
@@ -187,8 +135,7 @@ struct GetVolumeInfoResp : Verb<0x10001, 38> {
     ByteView recSpecs;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("volumeType", volumeType);
+        ZAR_EACH(field, version, volumeType);
         field.later("volumeName", volumeName);
         field("recSpecs", recSpecs);
     }
@@ -213,30 +160,12 @@ struct ObjectSetInsNorm : Verb<0x1100, 122> {
     std::uint8_t baseDataType = 0, skipMTOC = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("objectSetName", objectSetName);
-        field("objectSetType", objectSetType);
-        field("tocExists", tocExists);
-        field("fsNameList", fsNameList);
-        field("descr", descr);
-        field("command", command);
-        field("langAttr", langAttr);
-        field("retention", retention);
-        field("generationDate", generationDate);
+        ZAR_EACH(field, version, nodeName, platform, domainName, objectSetName, objectSetType, tocExists,
+                 fsNameList, descr, command, langAttr, retention, generationDate);
         field("objIdHi", "objIdLo", objId);
-        field("owner", owner);
-        field("copyGroupName", copyGroupName);
-        field("mgmtClassName", mgmtClassName);
-        field("serverName", serverName);
-        field("protocol", protocol);
-        field("dataType", dataType);
+        ZAR_EACH(field, owner, copyGroupName, mgmtClassName, serverName, protocol, dataType);
         field("baseObjIdHi", "baseObjIdLo", baseObjId);
-        field("nodeNmList", nodeNmList);
-        field("baseDataType", baseDataType);
-        field("skipMTOC", skipMTOC);
+        ZAR_EACH(field, nodeNmList, baseDataType, skipMTOC);
     }
 };
 
@@ -272,41 +201,16 @@ struct ObjectInsNorm : Verb<0x1000, 149> {
     Text<VF_HL> hlFilter;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("entryType", entryType);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("fsName", fsName);
-        field("fsType", fsType);
-        field("dirDelim", dirDelim);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroupName", copyGroupName);
-        field("mgmtClassName", mgmtClassName);
-        field("owner", owner);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, version, entryType, nodeName, platform, domainName, fsName, fsType, dirDelim, objType,
+                 hl, ll, copyGroupName, mgmtClassName, owner, objInfo);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
         field("insertDate", insertDate);
         field("seqNoHi", "seqNoLo", seqNo);
         field("objIdHi", "objIdLo", objId);
-        field("langAttr", langAttr);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
-        field("descr", descr);
-        field("extObjId", extObjId);
-        field("alias", alias);
-        field("groupType", groupType);
+        ZAR_EACH(field, langAttr, spaceWait, mountWait, descr, extObjId, alias, groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("codepage", codepage);
-        field("isGroupLeader", isGroupLeader);
-        field("groupCount", groupCount);
-        field("groupInfo", groupInfo);
-        field("clientEncrKey", clientEncrKey);
-        field("objState", objState);
-        field("clientDataHdr", clientDataHdr);
-        field("hlFilter", hlFilter);
+        ZAR_EACH(field, codepage, isGroupLeader, groupCount, groupInfo, clientEncrKey, objState,
+                 clientDataHdr, hlFilter);
     }
 };
 
@@ -335,22 +239,8 @@ struct ObjectSetTOC : Verb<0x1200, 170> {
     ByteView position;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("entryType", entryType);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("domainName", domainName);
-        field("fsName", fsName);
-        field("fsType", fsType);
-        field("volumeID", volumeID);
-        field("fsInfo", fsInfo);
-        field("dirDelim", dirDelim);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("objInfo", objInfo);
-        field("backStartDate", backStartDate);
-        field("backCompleteDate", backCompleteDate);
+        ZAR_EACH(field, version, entryType, nodeName, platform, domainName, fsName, fsType, volumeID, fsInfo,
+                 dirDelim, objType, hl, ll, objInfo, backStartDate, backCompleteDate);
         field("occupancyHi", "occupancyLo", occupancy);
         field("capacityHi", "capacityLo", capacity);
         field("insertDate", insertDate);
@@ -359,9 +249,7 @@ struct ObjectSetTOC : Verb<0x1200, 170> {
         field("offsetHi", "offsetLo", offset);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("groupObjInfo", groupObjInfo);
-        field("copyGroupName", copyGroupName);
-        field("mgmtClassName", mgmtClassName);
+        ZAR_EACH(field, groupObjInfo, copyGroupName, mgmtClassName);
         field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
         field("position", position);
     }
@@ -391,24 +279,13 @@ struct ObjectSetMTOC : Verb<0x1900, 77> {
     ByteView objectSetTocPosition;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("dataOffset", dataOffset);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("objectSetName", objectSetName);
-        field("objectSetType", objectSetType);
-        field("tocExists", tocExists);
-        field("protocol", protocol);
-        field("descr", descr);
-        field("generationDate", generationDate);
+        ZAR_EACH(field, version, dataOffset, nodeName, platform, objectSetName, objectSetType, tocExists,
+                 protocol, descr, generationDate);
         field("objIdHi", "objIdLo", objId);
         field("dataType", dataType);
         field("baseObjIdHi", "baseObjIdLo", baseObjId);
-        field("baseDataType", baseDataType);
-        field("objectSetVolIdx", objectSetVolIdx);
-        field("objectSetPosition", objectSetPosition);
-        field("objSetTocVolIdx", objSetTocVolIdx);
-        field("objectSetTocPosition", objectSetTocPosition);
+        ZAR_EACH(field, baseDataType, objectSetVolIdx, objectSetPosition, objSetTocVolIdx,
+                 objectSetTocPosition);
     }
 };
 

@@ -19,17 +19,8 @@ struct AddPlatformRelationship : Verb<0x67600, 59> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 59);
-        field("groupType", groupType);
-        field("scanResult", scanResult);
-        field("scanDate", scanDate);
-        field("node", node);
-        field("center", center);
-        field("datacenter", datacenter);
-        field("platform", platform);
-        field("details", details);
-        field("machineGuid", machineGuid);
-        field("applications", applications);
-        field("message", message);
+        ZAR_EACH(field, groupType, scanResult, scanDate, node, center, datacenter, platform, details,
+                 machineGuid, applications, message);
     }
 };
 

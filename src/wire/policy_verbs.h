@@ -18,11 +18,7 @@ struct PSQryEnhanced : Verb<0x9100, 37> {
     std::uint8_t version = 1;
     Text<VF_NODE> node, ssName;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("node", node);
-        field("ssName", ssName);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, node, ssName); }
 };
 
 // The policy set in the form that src/options/ parses.
@@ -43,13 +39,7 @@ struct QueryConfigResp : Verb<0x9300, 41> {
     Text<VF_NODE> hlAddress, llAddress, ssName;
     std::uint8_t ssl = 0;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("hlAddress", hlAddress);
-        field("llAddress", llAddress);
-        field("ssName", ssName);
-        field("ssl", ssl);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, hlAddress, llAddress, ssName, ssl); }
 };
 
 // Tells the virtual server what the coming transaction is bound to.
@@ -57,11 +47,7 @@ struct VsTxnMcSetting : Verb<0x10006, 41> {
     std::uint32_t copyGroup = 0, mgmtClass = 0;
     std::uint8_t txnType = 0;
 
-    void fields(auto&& field) {
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("txnType", txnType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, copyGroup, mgmtClass, txnType); }
 };
 
 }  // namespace zar::verb

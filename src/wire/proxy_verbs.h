@@ -14,12 +14,7 @@ struct ProxyNodeBegin : Verb<0x31100, 31> {
     Text<VF_NODE> platform;
     std::uint16_t serverAffinityID = 0;
 
-    void fields(auto&& field) {
-        field("proxBegVer", proxBegVer);
-        field("targetNode", targetNode);
-        field("platform", platform);
-        field("serverAffinityID", serverAffinityID);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, proxBegVer, targetNode, platform, serverAffinityID); }
 };
 
 struct ProxyNodeOpResp : Verb<0x31200, 50> {
@@ -36,24 +31,9 @@ struct ProxyNodeOpResp : Verb<0x31200, 50> {
     std::uint8_t distDedup = 0;
 
     void fields(auto&& field) {
-        field("verbVer", verbVer);
-        field("opType", opType);
-        field("opRc", opRc);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("compression", compression);
-        field("encryption", encryption);
-        field("archDel", archDel);
-        field("backDel", backDel);
-        field("disasterBackDel", disasterBackDel);
-        field("txnGroupLimit", txnGroupLimit);
-        field("subfileBackup", subfileBackup);
-        field("autofsrename", autofsrename);
-        field("maxNumMP", maxNumMP);
-        field("protocol", protocol);
-        field("eventVector", eventVector);
-        field("serverAffinityID", serverAffinityID);
-        field("distDedup", distDedup);
+        ZAR_EACH(field, verbVer, opType, opRc, nodeName, platform, compression, encryption, archDel, backDel,
+                 disasterBackDel, txnGroupLimit, subfileBackup, autofsrename, maxNumMP, protocol, eventVector,
+                 serverAffinityID, distDedup);
     }
 };
 
@@ -67,11 +47,7 @@ struct ProxyNodeQry : Verb<0x31400, 26> {
     std::uint8_t proxQryVer = 1, qryType = 0;
     Text<VF_NODE, DOENCODE> targetNode;
 
-    void fields(auto&& field) {
-        field("proxQryVer", proxQryVer);
-        field("qryType", qryType);
-        field("targetNode", targetNode);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, proxQryVer, qryType, targetNode); }
 };
 
 struct ProxyNodeQryResp : Verb<0x31500, 48> {
@@ -81,13 +57,7 @@ struct ProxyNodeQryResp : Verb<0x31500, 48> {
     std::uint8_t addrType = 1;
 
     void fields(auto&& field) {
-        field("proxQryRVer", proxQryRVer);
-        field("opRc", opRc);
-        field("authTargetNode", authTargetNode);
-        field("peerTargetNode", peerTargetNode);
-        field("hlAddress", hlAddress);
-        field("llAddress", llAddress);
-        field("addrType", addrType);
+        ZAR_EACH(field, proxQryRVer, opRc, authTargetNode, peerTargetNode, hlAddress, llAddress, addrType);
     }
 };
 
@@ -96,22 +66,14 @@ struct RegisterCad : Verb<0x31600, 38> {
     Text<VF_NODE> hlAddress, llAddress;
     std::uint8_t addrType = 1;
 
-    void fields(auto&& field) {
-        field("registerCadVer", registerCadVer);
-        field("hlAddress", hlAddress);
-        field("llAddress", llAddress);
-        field("addrType", addrType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, registerCadVer, hlAddress, llAddress, addrType); }
 };
 
 struct RegisterCadResp : Verb<0x31700, 33> {
     std::uint8_t regCadRespVer = 1;
     std::uint32_t opRC = 0;
 
-    void fields(auto&& field) {
-        field("regCadRespVer", regCadRespVer);
-        field("opRC", opRC);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, regCadRespVer, opRC); }
 };
 
 }  // namespace zar::verb

@@ -16,10 +16,7 @@ struct BackActiveQry : Verb<0x60, 9> {
     std::uint32_t fsID = 0;
     ObjType objType{};
 
-    void fields(auto&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, fsID, objType); }
 };
 
 // An object of which only the name is left: a question asks for such ones, an answer is one.
@@ -32,10 +29,7 @@ struct BackQry : Verb<0x47, 43>, ObjectQuestion {
 
     void fields(auto&& field) {
         ObjectQuestion::fields(field);
-        field("objState", objState);
-        field("defunct", defunct);
-        field("ordering", ordering);
-        field("pitRestDate", pitRestDate);
+        ZAR_EACH(field, objState, defunct, ordering, pitRestDate);
     }
 };
 
@@ -52,15 +46,9 @@ struct BackQryEnhanced3 : Verb<0x3F00, 80>, ObjectQuestion {
 
     void fields(auto&& field) {
         ObjectQuestion::fields(field);
-        field("objState", objState);
-        field("pitRestDate", pitRestDate);
+        ZAR_EACH(field, objState, pitRestDate);
         field("versIdHi", "versIdLo", versId);
-        field("groupType", groupType);
-        field("defunct", defunct);
-        field("ordering", ordering);
-        field("tocSetToken", tocSetToken);
-        field("version", version);
-        field("avoidGroupInfo", avoidGroupInfo);
+        ZAR_EACH(field, groupType, defunct, ordering, tocSetToken, version, avoidGroupInfo);
     }
 };
 
@@ -78,18 +66,9 @@ struct BackQryGroups : Verb<0x4E, 43> {
     std::uint8_t ordering = 0, avoidGroupInfo = 0;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("node", node);
-        field("fsID", fsID);
-        field("owner", owner);
-        field("groupType", groupType);
+        ZAR_EACH(field, version, node, fsID, owner, groupType);
         field("grpLeaderHi", "grpLeaderLo", grpLeader);
-        field("objType", objType);
-        field("hl", hl);
-        field("objState", objState);
-        field("tocSetToken", tocSetToken);
-        field("ordering", ordering);
-        field("avoidGroupInfo", avoidGroupInfo);
+        ZAR_EACH(field, objType, hl, objState, tocSetToken, ordering, avoidGroupInfo);
     }
 };
 
@@ -104,12 +83,7 @@ struct PITReconQry : Verb<0x4A, 44> {
     std::uint64_t fromNumber = 0, toNumber = 0;
 
     void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("action", action);
-        field("fromDate", fromDate);
-        field("toDate", toDate);
+        ZAR_EACH(field, node, fsID, objType, action, fromDate, toDate);
         field("fromNumberHi", "fromNumberLo", fromNumber);
         field("toNumberHi", "toNumberLo", toNumber);
     }
@@ -124,12 +98,9 @@ struct PITReconQryResp : Verb<0x4B, 61> {
     ByteView objInfo;
 
     void fields(auto&& field) {
-        field("action", action);
-        field("hl", hl);
-        field("ll", ll);
+        ZAR_EACH(field, action, hl, ll);
         field("objIdHi", "objIdLo", objId);
-        field("restoreOrder", restoreOrder);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, restoreOrder, objInfo);
     }
 };
 
@@ -145,11 +116,9 @@ struct PITReconQryRespEnh : PITReconQryResp {
 
     void fields(auto&& field) {
         PITReconQryResp::fields(field);
-        field("objType", objType);
-        field("groupType", groupType);
+        ZAR_EACH(field, objType, groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("baseRestoreOrder", baseRestoreOrder);
-        field("baseObjInfo", baseObjInfo);
+        ZAR_EACH(field, baseRestoreOrder, baseObjInfo);
     }
 };
 
@@ -163,14 +132,7 @@ struct BackActiveQryResp : Verb<0x61, 36> {
     ByteView objInfo;
 
     void fields(auto&& field) {
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("insDate", insDate);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, hl, ll, copyGroup, mgmtClass, owner, insDate, defunct, objInfo);
     }
 };
 
@@ -183,11 +145,7 @@ struct BackupAnswer : StoredObject<Order> {
 
     void fields(auto&& field) {
         StoredObject<Order>::fields(field);
-        field("objState", objState);
-        field("insDate", insDate);
-        field("expDate", expDate);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
+        ZAR_EACH(field, objState, insDate, expDate, defunct, objInfo);
     }
 };
 
@@ -211,12 +169,7 @@ struct BackQryRespEnhanced3 : BackQryRespEnhanced2 {
         BackQryRespEnhanced2::fields(field);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
-        field("baseRestoreOrder", baseRestoreOrder);
-        field("baseObjInfo", baseObjInfo);
-        field("isGroupLeader", isGroupLeader);
-        field("tocStatus", tocStatus);
-        field("groupInfo", groupInfo);
-        field("objFlags", objFlags);
+        ZAR_EACH(field, baseRestoreOrder, baseObjInfo, isGroupLeader, tocStatus, groupInfo, objFlags);
     }
 };
 

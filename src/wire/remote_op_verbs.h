@@ -14,10 +14,7 @@ struct QryAuthNodes : Verb<0x20000, 48> {
     std::uint16_t verbVersion = 1;
     std::uint8_t nodeType = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeType", nodeType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, nodeType); }
 };
 
 struct QryAuthNodesResp : Verb<0x20100, 67> {
@@ -27,13 +24,8 @@ struct QryAuthNodesResp : Verb<0x20100, 67> {
     std::uint8_t locked = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeName", nodeName);
-        field("platform", platform);
-        field("policyDomain", policyDomain);
-        field("daysSinceLastAccess", daysSinceLastAccess);
-        field("daysSincePasswordSet", daysSincePasswordSet);
-        field("locked", locked);
+        ZAR_EACH(field, verbVersion, nodeName, platform, policyDomain, daysSinceLastAccess,
+                 daysSincePasswordSet, locked);
     }
 };
 
@@ -42,10 +34,7 @@ struct RemoteNodeVerb : Verb<code, 50, 1> {
     std::uint16_t verbVersion = 1;
     Text<VF_NODE> nodeName;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeName", nodeName);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, nodeName); }
 };
 using QryRemoteFS = RemoteNodeVerb<0x20200>;
 
@@ -56,9 +45,7 @@ struct QryRemoteFSResp : Verb<0x20300, 70> {
     std::uint64_t capacity = 0, occupancy = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("fsName", fsName);
-        field("fsType", fsType);
+        ZAR_EACH(field, verbVersion, fsName, fsType);
         field("capacityHi", "capacityLo", capacity);
         field("occupancyHi", "occupancyLo", occupancy);
     }
@@ -71,13 +58,8 @@ struct RemoteOpInit : Verb<0x20400, 57> {
     ByteView diskList;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("remoteMoverType", remoteMoverType);
-        field("operation", operation);
-        field("mountWait", mountWait);
-        field("destinationPool", destinationPool);
-        field("nodeName", nodeName);
-        field("diskList", diskList);
+        ZAR_EACH(field, verbVersion, remoteMoverType, operation, mountWait, destinationPool, nodeName,
+                 diskList);
     }
 };
 
@@ -85,11 +67,7 @@ struct RemoteOpInitResp : Verb<0x20500, 20> {
     std::uint16_t verbVersion = 0, resultCode = 0;
     ByteView handleList;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("resultCode", resultCode);
-        field("handleList", handleList);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, resultCode, handleList); }
 };
 
 using RemoteOpEndDef = RemoteNodeVerb<0x20600>;
@@ -111,24 +89,10 @@ struct RemoteOpEndDefResp : Verb<0x20700, 105> {
     std::uint8_t status = 0, abortReasonCode = 0, valuesToIgnore = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("processID", processID);
-        field("procStartTime", procStartTime);
-        field("procToken", procToken);
-        field("remoteMoverType", remoteMoverType);
-        field("operationType", operationType);
-        field("sourceFsName", sourceFsName);
-        field("sourceHL", sourceHL);
-        field("sourceLL", sourceLL);
-        field("destFsName", destFsName);
-        field("destHL", destHL);
-        field("destLL", destLL);
+        ZAR_EACH(field, verbVersion, processID, procStartTime, procToken, remoteMoverType, operationType,
+                 sourceFsName, sourceHL, sourceLL, destFsName, destHL, destLL);
         field("totalBytesInOpHi", "totalBytesInOpLo", totalBytesInOp);
-        field("nodeName", nodeName);
-        field("initiatingAdmin", initiatingAdmin);
-        field("status", status);
-        field("abortReasonCode", abortReasonCode);
-        field("valuesToIgnore", valuesToIgnore);
+        ZAR_EACH(field, nodeName, initiatingAdmin, status, abortReasonCode, valuesToIgnore);
     }
 };
 
@@ -137,10 +101,7 @@ struct RemoteProcessVerb : Verb<code, 50, 1> {
     std::uint16_t verbVersion = 1;
     ByteView procToken;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("procToken", procToken);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, procToken); }
 };
 using RemoteOpProgress = RemoteProcessVerb<0x20800>;
 
@@ -154,15 +115,9 @@ struct RemoteOpProgressResp : Verb<0x20900, 42> {
     std::uint16_t statusQryDelay = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("processID", processID);
-        field("procEndTime", procEndTime);
-        field("elapsedTime", elapsedTime);
+        ZAR_EACH(field, verbVersion, processID, procEndTime, elapsedTime);
         field("bytesMovedHi", "bytesMovedLo", bytesMoved);
-        field("status", status);
-        field("abortReasonCode", abortReasonCode);
-        field("percentComplete", percentComplete);
-        field("statusQryDelay", statusQryDelay);
+        ZAR_EACH(field, status, abortReasonCode, percentComplete, statusQryDelay);
     }
 };
 
@@ -171,11 +126,7 @@ struct RemoteOpQry : Verb<0x20A00, 51> {
     Text<VF_NODE, DOENCODE> nodeName;
     std::uint8_t remoteMoverType = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeName", nodeName);
-        field("remoteMoverType", remoteMoverType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, nodeName, remoteMoverType); }
 };
 
 struct RemoteOpQryResp : Verb<0x20B00, 117> {
@@ -198,26 +149,11 @@ struct RemoteOpQryResp : Verb<0x20B00, 117> {
     std::uint8_t valuesToIgnore = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("procToken", procToken);
-        field("processID", processID);
-        field("procStartTime", procStartTime);
-        field("remoteMoverType", remoteMoverType);
-        field("operationType", operationType);
-        field("sourceFsName", sourceFsName);
-        field("sourceHL", sourceHL);
-        field("sourceLL", sourceLL);
-        field("destFsName", destFsName);
-        field("destHL", destHL);
-        field("destLL", destLL);
-        field("elapsedTime", elapsedTime);
+        ZAR_EACH(field, verbVersion, procToken, processID, procStartTime, remoteMoverType, operationType,
+                 sourceFsName, sourceHL, sourceLL, destFsName, destHL, destLL, elapsedTime);
         field("bytesMovedHi", "bytesMovedLo", bytesMoved);
         field("totalBytesInOpHi", "totalBytesInOpLo", totalBytesInOp);
-        field("nodeName", nodeName);
-        field("status", status);
-        field("percentComplete", percentComplete);
-        field("initiatingAdmin", initiatingAdmin);
-        field("valuesToIgnore", valuesToIgnore);
+        ZAR_EACH(field, nodeName, status, percentComplete, initiatingAdmin, valuesToIgnore);
     }
 };
 
@@ -233,22 +169,14 @@ struct RemoteRefNDMPRst : Verb<0x20D00, 58> {
     Text<VF_HL> destHL;
     Text<VF_LL> destLL;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("destFsName", destFsName);
-        field("destHL", destHL);
-        field("destLL", destLL);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, destFsName, destHL, destLL); }
 };
 
 struct RemoteDataRef : Verb<0x21000, 50> {
     std::uint16_t verbVersion = 1;
     ByteView extentList;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("extentList", extentList);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, extentList); }
 };
 
 using RemoteOpCancel = RemoteProcessVerb<0x21200>;

@@ -41,11 +41,7 @@ struct ObjRtrv : Verb<0x48, 10> {
     std::uint8_t mountWait = 0;
     ObjectIds versIdList;
 
-    void fields(auto&& field) {
-        field("repository", repository);
-        field("mountWait", mountWait);
-        field("versIdList", versIdList);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, repository, mountWait, versIdList); }
 };
 
 struct ObjRtrvEnhanced : Verb<0x2F400, 40> {
@@ -56,11 +52,7 @@ struct ObjRtrvEnhanced : Verb<0x2F400, 40> {
     ObjectIds versIdList;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("repository", repository);
-        field("mountWait", mountWait);
-        field("tocSetToken", tocSetToken);
-        field("versIdList", versIdList);
+        ZAR_EACH(field, verbVersion, repository, mountWait, tocSetToken, versIdList);
     }
 };
 
@@ -73,9 +65,7 @@ struct ObjectRtrvPartial : Verb<0x2F300, 28> {
     ObjectParts parts;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("repository", repository);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, verbVersion, repository, mountWait);
         field("versIdHi", "versIdLo", versId);
         field("parts", parts);
     }
@@ -98,24 +88,12 @@ struct NoQueryRestore : Verb<0x53, 58> {
     Text<VF_NODE, DOENCODE> stAgentName;
 
     void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("owner", owner);
-        field("pitRestDate", pitRestDate);
-        field("requestMigrInfo", requestMigrInfo);
-        field("confirmsRequested", confirmsRequested);
-        field("aclInfoRequested", aclInfoRequested);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, node, fsID, objType, owner, pitRestDate, requestMigrInfo, confirmsRequested,
+                 aclInfoRequested, mountWait);
         field.later("qualifierCount", "qualifierStart", qualifier);
-        field("includeTopDir", includeTopDir);
-        field("restart", restart);
-        field("maxTxnByteLimit", maxTxnByteLimit);
-        field("minFileSize", minFileSize);
+        ZAR_EACH(field, includeTopDir, restart, maxTxnByteLimit, minFileSize);
         field.later("options", options);
-        field("processLAN", processLAN);
-        field("timeStamp", timeStamp);
-        field("stAgentName", stAgentName);
+        ZAR_EACH(field, processLAN, timeStamp, stAgentName);
     }
 };
 
@@ -142,11 +120,7 @@ struct RestoreObjectInfo : Verb<0x7200, 23> {
     std::uint16_t lanFreeSessions = 0, lanSessions = 0;
     dsDate timeStamp;
 
-    void fields(auto&& field) {
-        field("lanFreeSessions", lanFreeSessions);
-        field("lanSessions", lanSessions);
-        field("timeStamp", timeStamp);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, lanFreeSessions, lanSessions, timeStamp); }
 };
 
 struct ObjectNoQueryRestore : Verb<0x1600, 105>, ObjectsInSet {
@@ -161,14 +135,8 @@ struct ObjectNoQueryRestore : Verb<0x1600, 105>, ObjectsInSet {
     void fields(auto&& field) {
         field("version", version);
         ObjectsInSet::fields(field);
-        field("pitDate", pitDate);
-        field("includeTopDir", includeTopDir);
-        field("confirmsRequested", confirmsRequested);
-        field("minFileSize", minFileSize);
-        field("maxTxnByteLimit", maxTxnByteLimit);
-        field("lastRequested", lastRequested);
-        field("tocSetToken", tocSetToken);
-        field("dataType", dataType);
+        ZAR_EACH(field, pitDate, includeTopDir, confirmsRequested, minFileSize, maxTxnByteLimit,
+                 lastRequested, tocSetToken, dataType);
     }
 };
 
@@ -183,10 +151,7 @@ struct RestoreQry : Verb<0x62, 20> {
     Text<VF_NODE> node;
     Text<VF_OWNER, DOENCODE> owner;
 
-    void fields(auto&& field) {
-        field("node", node);
-        field("owner", owner);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, node, owner); }
 };
 
 // A restore that can go on. `Width`: of its qualifier's count and place.
@@ -205,21 +170,10 @@ struct RestoreInterrupted {
     std::uint32_t sessionNum = 0;
 
     void fields(auto&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("owner", owner);
-        field("restStartTime", restStartTime);
-        field("pitRestDate", pitRestDate);
-        field("requestMigrInfo", requestMigrInfo);
-        field("confirmsRequested", confirmsRequested);
-        field("aclInfoRequested", aclInfoRequested);
-        field("mountWait", mountWait);
+        ZAR_EACH(field, node, fsID, objType, owner, restStartTime, pitRestDate, requestMigrInfo,
+                 confirmsRequested, aclInfoRequested, mountWait);
         field.later("qualifierCount", "qualifierStart", qualifier);
-        field("includeTopDir", includeTopDir);
-        field("restart", restart);
-        field("maxTxnByteLimit", maxTxnByteLimit);
-        field("minFileSize", minFileSize);
+        ZAR_EACH(field, includeTopDir, restart, maxTxnByteLimit, minFileSize);
         field.later("options", options);
         field("sessionNum", sessionNum);
     }
@@ -233,10 +187,7 @@ struct CancelRestore : Verb<0x64, 26> {
     std::uint32_t sessionNum = 0;
     dsDate restStartTime;
 
-    void fields(auto&& field) {
-        field("sessionNum", sessionNum);
-        field("restStartTime", restStartTime);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, sessionNum, restStartTime); }
 };
 
 }  // namespace zar::verb

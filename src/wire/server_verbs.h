@@ -18,10 +18,7 @@ using TimeQry = BareVerb<0xB6>;
 struct TimeQryResp : Verb<0xB7, 18> {
     dsDate serverDate, gmtDate;
 
-    void fields(auto&& field) {
-        field("serverDate", serverDate);
-        field("gmtDate", gmtDate);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, serverDate, gmtDate); }
 };
 
 struct GetStats : Verb<0x10004, 33> {
@@ -55,12 +52,7 @@ struct CSQryPending : Verb<0x20, 20> {
     std::uint32_t addressType = 0;
     Text<VF_NODE> hlAddress, llAddress;
 
-    void fields(auto&& field) {
-        field("nodeName", nodeName);
-        field("addressType", addressType);
-        field("hlAddress", hlAddress);
-        field("llAddress", llAddress);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, nodeName, addressType, hlAddress, llAddress); }
 };
 
 // The name begins one byte before the place from which the length counts.
@@ -69,11 +61,7 @@ struct QryNodes : Verb<0x22500, 51, 1> {
     Text<VF_NODE> nodeName;
     std::uint8_t nodeType = 0;
 
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeName", nodeName);
-        field("nodeType", nodeType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, verbVersion, nodeName, nodeType); }
 };
 
 struct QryNodesResp : Verb<0x22600, 68> {
@@ -85,14 +73,8 @@ struct QryNodesResp : Verb<0x22600, 68> {
     std::uint8_t locked = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("nodeName", nodeName);
-        field("nodeType", nodeType);
-        field("platform", platform);
-        field("policyDomain", policyDomain);
-        field("daysSinceLastAccess", daysSinceLastAccess);
-        field("daysSincePasswordSet", daysSincePasswordSet);
-        field("locked", locked);
+        ZAR_EACH(field, verbVersion, nodeName, nodeType, platform, policyDomain, daysSinceLastAccess,
+                 daysSincePasswordSet, locked);
     }
 };
 
@@ -115,13 +97,7 @@ struct EventLog : Verb<0xE0, 30> {
     ByteView sourceTrail;
 
     void fields(auto&& field) {
-        field("eventNum", eventNum);
-        field("severity", severity);
-        field("numInserts", numInserts);
-        field("charSet", charSet);
-        field("inserts", inserts);
-        field("msgText", msgText);
-        field("sourceTrail", sourceTrail);
+        ZAR_EACH(field, eventNum, severity, numInserts, charSet, inserts, msgText, sourceTrail);
     }
 };
 
@@ -130,11 +106,7 @@ struct CRC : Verb<0x30000, 21> {
     std::uint8_t crcVer = 0;
     std::uint32_t crcValue = 0, vbFollowing = 0;
 
-    void fields(auto&& field) {
-        field("crcVer", crcVer);
-        field("crcValue", crcValue);
-        field("vbFollowing", vbFollowing);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, crcVer, crcValue, vbFollowing); }
 };
 
 // A command line of an administrator; enciphered when the session demands it.
@@ -142,11 +114,7 @@ struct AdmCmd : Verb<0xF0, 10> {
     SecretBytes command;
     std::uint8_t impliedCommit = 0, confirmation = 0;
 
-    void fields(auto&& field) {
-        field("command", command);
-        field("impliedCommit", impliedCommit);
-        field("confirmation", confirmation);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, command, impliedCommit, confirmation); }
 };
 
 // A piece of a command's answer, whose records are described in command_answer.h.

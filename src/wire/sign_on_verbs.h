@@ -42,16 +42,8 @@ struct ServerIdentity {
     ServerFunctions funcMap;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("charSet", charSet);
-        field("serverDateTime", serverDateTime);
-        field("serverName", serverName);
-        field("serverType", serverType);
-        field("serverVer", serverVer);
-        field("serverRel", serverRel);
-        field("serverLev", serverLev);
-        field("serverSubLev", serverSubLev);
-        field("funcMap", funcMap);
+        ZAR_EACH(field, version, charSet, serverDateTime, serverName, serverType, serverVer, serverRel,
+                 serverLev, serverSubLev, funcMap);
     }
 };
 
@@ -75,8 +67,7 @@ struct SAIdentifyResp : Verb<0xBB, 53>, ServerIdentity {
 
     void fields(auto&& field) {
         ServerIdentity::fields(field);
-        field("sslInfo", sslInfo);
-        field("SASSLInfo", SASSLInfo);
+        ZAR_EACH(field, sslInfo, SASSLInfo);
     }
 };
 
@@ -92,17 +83,8 @@ struct SignOn : Verb<0x1A, 42> {
     ClientFunctions funcMap;
 
     void fields(auto&& field) {
-        field("version", version);
-        field("platform", platform);
-        field("sessType", sessType);
-        field("idType", idType);
-        field("id", id);
-        field("owner", owner);
-        field("matchMethod", matchMethod);
-        field("language", language);
-        field("anyMatchChar", anyMatchChar);
-        field("exactMatchChar", exactMatchChar);
-        field("funcMap", funcMap);
+        ZAR_EACH(field, version, platform, sessType, idType, id, owner, matchMethod, language, anyMatchChar,
+                 exactMatchChar, funcMap);
     }
 };
 
@@ -114,15 +96,8 @@ struct ClientBuild {
     std::uint16_t reqUseridAuths = 0, serverAffinityID = 0;
 
     void fields(auto&& field) {
-        field("clntVersion", clntVersion);
-        field("clntRelease", clntRelease);
-        field("clntLevel", clntLevel);
-        field("clntSubLevel", clntSubLevel);
-        field("clntOSLevel", clntOSLevel);
-        field("applType", applType);
-        field("userid", userid);
-        field("reqUseridAuths", reqUseridAuths);
-        field("serverAffinityID", serverAffinityID);
+        ZAR_EACH(field, clntVersion, clntRelease, clntLevel, clntSubLevel, clntOSLevel, applType, userid,
+                 reqUseridAuths, serverAffinityID);
     }
 };
 
@@ -153,29 +128,10 @@ struct SignOnEnhanced2 : Verb<0x2A, 103>, ClientBuild {
         field("version", version);
         field.dataOffset("dataOffset", fixedPart);
         ClientBuild::fields(field);
-        field("tcpipName", tcpipName);
-        field("tcpipAddr", tcpipAddr);
-        field("guid", guid);
-        field("procArchitecture", procArchitecture);
-        field("clntOSName", clntOSName);
-        field("parentAffinityID", parentAffinityID);
-        field("ownerMsg", ownerMsg);
-        field("processorVendor", processorVendor);
-        field("processorBrand", processorBrand);
-        field("processorType", processorType);
-        field("processorModel", processorModel);
-        field("processorCount", processorCount);
-        field("macAddress", macAddress);
-        field("clientInfoBitMask", clientInfoBitMask);
-        field("pvuError", pvuError);
-        field("hyperVisor", hyperVisor);
-        field("platformMsg", platformMsg);
-        field("clntProducts", clntProducts);
-        field("clntReplMode", clntReplMode);
-        field("applicationVersion", applicationVersion);
-        field("applicationRelease", applicationRelease);
-        field("applicationLevel", applicationLevel);
-        field("applicationSubLevel", applicationSubLevel);
+        ZAR_EACH(field, tcpipName, tcpipAddr, guid, procArchitecture, clntOSName, parentAffinityID, ownerMsg,
+                 processorVendor, processorBrand, processorType, processorModel, processorCount, macAddress,
+                 clientInfoBitMask, pvuError, hyperVisor, platformMsg, clntProducts, clntReplMode,
+                 applicationVersion, applicationRelease, applicationLevel, applicationSubLevel);
     }
 };
 
@@ -188,16 +144,8 @@ struct SignOnResp : Verb<0x1C, 18> {
     ByteView ownSalt;
 
     void fields(auto&& field) {
-        field("platform", platform);
-        field("resultCode", resultCode);
-        field("regMethod", regMethod);
-        field("compression", compression);
-        field("encryption", encryption);
-        field("archDel", archDel);
-        field("backDel", backDel);
-        field("disasterBackDel", disasterBackDel);
-        field("authentication", authentication);
-        field("txnGroupLimit", txnGroupLimit);
+        ZAR_EACH(field, platform, resultCode, regMethod, compression, encryption, archDel, backDel,
+                 disasterBackDel, authentication, txnGroupLimit);
         ByteView end = ownSalt;
         field.rest("ownSalt", end);
         if (end.data() != ownSalt.data()) ownSalt = end.subspan(std::min(end.size(), platform.wire().size()));
@@ -209,13 +157,7 @@ struct ReplServer {
     Text<VF_NODE> serverName, hlAddress, llAddress, SSLPORT;
     ByteView GUID;
 
-    void fields(auto&& field) {
-        field("serverName", serverName);
-        field("hlAddress", hlAddress);
-        field("llAddress", llAddress);
-        field("SSLPORT", SSLPORT);
-        field("GUID", GUID);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, serverName, hlAddress, llAddress, SSLPORT, GUID); }
 };
 
 // Grew with the servers: version 1 says where its variable area begins, version
@@ -243,18 +185,8 @@ struct SignOnEResp : Verb<0x1F, 193> {
             field.ahead(23, dataOffset);
         field.variableArea(version == 0 ? 29 : dataOffset);
 
-        field("resultCode", resultCode);
-        field("eventVector", eventVector);
-        field("commTimeout", commTimeout);
-        field("useridAuths", useridAuths);
-        field("serverAffinityID", serverAffinityID);
-        field("subfileBackup", subfileBackup);
-        field("autofsrename", autofsrename);
-        field("protocol", protocol);
-        field("maxNumMP", maxNumMP);
-        field("version", version);
-        field("dataOffset", dataOffset);
-        field("parentAffinityID", parentAffinityID);
+        ZAR_EACH(field, resultCode, eventVector, commTimeout, useridAuths, serverAffinityID, subfileBackup,
+                 autofsrename, protocol, maxNumMP, version, dataOffset, parentAffinityID);
         if (version >= 2) field("hbjRefreshDays", hbjRefreshDays);
         if (version >= 3) {
             field("numReplServers", numReplServers);
@@ -269,10 +201,7 @@ using SignOff = BareVerb<0x14>;
 struct SignOffEnhanced : Verb<0x10, 6> {
     std::uint8_t version = 1, signOffType = 1;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("signOffType", signOffType);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, signOffType); }
 };
 
 // Opens the conversation on a connection that the server made.
@@ -291,11 +220,7 @@ struct GetClientInfoResp : Verb<0x10003, 37> {
     SecretText<VF_NODE> verifier;
     ByteView lanFreeOptionsStruct;
 
-    void fields(auto&& field) {
-        field("version", version);
-        field("verifier", verifier);
-        field("lanFreeOptionsStruct", lanFreeOptionsStruct);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, version, verifier, lanFreeOptionsStruct); }
 };
 
 }  // namespace zar::verb

@@ -36,10 +36,7 @@ struct ConfirmRespNum : Verb<0x56, 7> {
     ConfirmAnswer resp{};
     std::uint16_t nextConfirm = 0;
 
-    void fields(auto&& field) {
-        field("resp", resp);
-        field("nextConfirm", nextConfirm);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, resp, nextConfirm); }
 };
 
 // The server waits for a volume that the object of this name lies on.
@@ -51,10 +48,7 @@ struct MediaMount : Verb<0x57, 28> {
     std::uint64_t versId = 0;
 
     void fields(auto&& field) {
-        field("devClassName", devClassName);
-        field("volumeName", volumeName);
-        field("hl", hl);
-        field("ll", ll);
+        ZAR_EACH(field, devClassName, volumeName, hl, ll);
         field("versIdHi", "versIdLo", versId);
     }
 };
@@ -69,10 +63,7 @@ struct EndTxn : Verb<0x13, 6> {
     Vote vote{};
     std::uint8_t abortReasonCode = 0;
 
-    void fields(auto&& field) {
-        field("vote", vote);
-        field("abortReasonCode", abortReasonCode);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, vote, abortReasonCode); }
 };
 
 // grpLeader is the object id of a group leader that the transaction created.
@@ -84,12 +75,7 @@ struct EndTxnEnhanced : Verb<0x3C, 28> {
     std::uint64_t grpLeader = 0;
 
     void fields(auto&& field) {
-        field("vote", vote);
-        field("abortReasonCode", abortReasonCode);
-        field("deferredVote", deferredVote);
-        field("deferredAbortReasonCode", deferredAbortReasonCode);
-        field("txnTune", txnTune);
-        field("version", version);
+        ZAR_EACH(field, vote, abortReasonCode, deferredVote, deferredAbortReasonCode, txnTune, version);
         field("grpLeaderHi", "grpLeaderLo", grpLeader);
     }
 };
@@ -98,10 +84,7 @@ struct EndTxnResp : Verb<0x54, 6> {
     Vote resp{};
     std::uint8_t confirmReq = 0;
 
-    void fields(auto&& field) {
-        field("resp", resp);
-        field("confirmReq", confirmReq);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, resp, confirmReq); }
 };
 
 }  // namespace zar::verb

@@ -8,6 +8,7 @@
 // and fields() shows its members in the order of the fixed part:
 //
 //     field("fsID", fsID);                      a member, under the name that dumps print
+//     ZAR_EACH(field, objType, hl, ll);         several of them (base/named_fields.h)
 //     field("versIdHi", "versIdLo", versId);    64 bits that travel as two halves
 //     field.reserved(4);                        a gap of zeros; one at the end needs no mention
 //     field.dataOffset("dataOffset", 103);      the verb itself says where its variable area begins

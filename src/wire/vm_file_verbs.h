@@ -24,23 +24,9 @@ struct IcVMFileLevelRestore : Verb<0x1C100, 72> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 72);
-        field("actionType", actionType);
-        field("numberOfTargets", numberOfTargets);
-        field("targetPortal", targetPortal);
-        field("targetNameList", targetNameList);
-        field("targetStatusList", targetStatusList);
-        field("numberOfDevices", numberOfDevices);
-        field("mountPathPrefix", mountPathPrefix);
-        field("deviceNameList", deviceNameList);
-        field("deviceTypeList", deviceTypeList);
-        field("numberOfVolumes", numberOfVolumes);
-        field("mountNameList", mountNameList);
-        field("mountStatusList", mountStatusList);
-        field("exportParameter", exportParameter);
-        field("exportDir", exportDir);
-        field("vmHost", vmHost);
-        field("vmUserName", vmUserName);
-        field("vmUserPwd", vmUserPwd);
+        ZAR_EACH(field, actionType, numberOfTargets, targetPortal, targetNameList, targetStatusList,
+                 numberOfDevices, mountPathPrefix, deviceNameList, deviceTypeList, numberOfVolumes,
+                 mountNameList, mountStatusList, exportParameter, exportDir, vmHost, vmUserName, vmUserPwd);
     }
 };
 
@@ -61,31 +47,11 @@ struct IcVMFileLevelRestoreResp : Verb<0x1C200, 100> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 100);
-        field("actionType", actionType);
-        field("iSCSIinitiatorName", iSCSIinitiatorName);
-        field("iSCSIserviceStatus", iSCSIserviceStatus);
-        field("platformName", platformName);
-        field("computerName", computerName);
-        field("errorLogLocation", errorLogLocation);
-        field("numberOfTargets", numberOfTargets);
-        field("targetNameList", targetNameList);
-        field("targetStatusList", targetStatusList);
-        field("targetErrorList", targetErrorList);
-        field("numberOfDevices", numberOfDevices);
-        field("deviceNameList", deviceNameList);
-        field("deviceTypeList", deviceTypeList);
-        field("numberOfVolumes", numberOfVolumes);
-        field("mountPathPrefix", mountPathPrefix);
-        field("mountNameList", mountNameList);
-        field("origMountPointList", origMountPointList);
-        field("mountStatusList", mountStatusList);
-        field("mountErrorList", mountErrorList);
-        field("exportParameter", exportParameter);
-        field("exportRC", exportRC);
-        field("agentRC", agentRC);
-        field("agentInfoMsg", agentInfoMsg);
-        field("agentErrMsg", agentErrMsg);
-        field("vmAuthStatus", vmAuthStatus);
+        ZAR_EACH(field, actionType, iSCSIinitiatorName, iSCSIserviceStatus, platformName, computerName,
+                 errorLogLocation, numberOfTargets, targetNameList, targetStatusList, targetErrorList,
+                 numberOfDevices, deviceNameList, deviceTypeList, numberOfVolumes, mountPathPrefix,
+                 mountNameList, origMountPointList, mountStatusList, mountErrorList, exportParameter,
+                 exportRC, agentRC, agentInfoMsg, agentErrMsg, vmAuthStatus);
     }
 };
 
@@ -99,15 +65,7 @@ struct DiFLRGetDirEntries : Verb<0x1DF70, 52> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 52);
-        field("fs", fs);
-        field("hl", hl);
-        field("ll", ll);
-        field("userName", userName);
-        field("password", password);
-        field("mountID", mountID);
-        field("etcPath", etcPath);
-        field("vmHostName", vmHostName);
-        field("searchPattern", searchPattern);
+        ZAR_EACH(field, fs, hl, ll, userName, password, mountID, etcPath, vmHostName, searchPattern);
     }
 };
 
@@ -122,19 +80,9 @@ struct DiFLRGetDirEntriesResp : Verb<0x1DF80, 73> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 73);
-        field("agentRC", agentRC);
-        field("agentInfoMsg", agentInfoMsg);
-        field("agentErrMsg", agentErrMsg);
-        field("name", name);
-        field("isDir", isDir);
-        field("canAccess", canAccess);
+        ZAR_EACH(field, agentRC, agentInfoMsg, agentErrMsg, name, isDir, canAccess);
         field("fileSizeHi", "fileSizeLo", fileSize);
-        field("createDate", createDate);
-        field("lastAccessDate", lastAccessDate);
-        field("lastModifiedDate", lastModifiedDate);
-        field("fileAccessString", fileAccessString);
-        field("fileUser", fileUser);
-        field("fileGroup", fileGroup);
+        ZAR_EACH(field, createDate, lastAccessDate, lastModifiedDate, fileAccessString, fileUser, fileGroup);
     }
 };
 
@@ -150,15 +98,8 @@ struct DiFLRRestoreFile : Verb<0x1DF90, 47> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 47);
-        field("mountID", mountID);
-        field("vmHost", vmHost);
-        field("userName", userName);
-        field("password", password);
-        field("finished", finished);
-        field("sourceFile", sourceFile);
-        field("targetFile", targetFile);
-        field("destFile", destFile);
-        field("resWriteMode", resWriteMode);
+        ZAR_EACH(field, mountID, vmHost, userName, password, finished, sourceFile, targetFile, destFile,
+                 resWriteMode);
     }
 };
 
@@ -170,10 +111,7 @@ struct DiFLRRestoreFileResp : Verb<0x1DFA0, 28> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 28);
-        field("agentRC", agentRC);
-        field("agentInfoMsg", agentInfoMsg);
-        field("agentErrMsg", agentErrMsg);
-        field("rc", rc);
+        ZAR_EACH(field, agentRC, agentInfoMsg, agentErrMsg, rc);
     }
 };
 

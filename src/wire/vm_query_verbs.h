@@ -15,9 +15,7 @@ struct DiQueryVMInfo : Verb<0x1DE10, 19> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 19);
-        field("dmVerify", dmVerify);
-        field("iscsi", iscsi);
-        field("isHyperV", isHyperV);
+        ZAR_EACH(field, dmVerify, iscsi, isHyperV);
     }
 };
 
@@ -42,41 +40,13 @@ struct DiQueryVMInfoResp : Verb<0x1DE20, 150> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 150);
-        field("vmName", vmName);
-        field("vmDisplayName", vmDisplayName);
-        field("vmHostName", vmHostName);
-        field("vmHostServer", vmHostServer);
-        field("vmID", vmID);
-        field("status", status);
-        field("changeTracking", changeTracking);
-        field("ipAddress", ipAddress);
-        field("datacenter", datacenter);
-        field("guestFolder", guestFolder);
-        field("guestFullName", guestFullName);
-        field("altGuestName", altGuestName);
-        field("connectionState", connectionState);
-        field("vmToolState", vmToolState);
-        field("connectionHostVersion", connectionHostVersion);
-        field("actualHostVersion", actualHostVersion);
-        field("errorMessage", errorMessage);
-        field("toolsVersion", toolsVersion);
-        field("errorLogLocationWin", errorLogLocationWin);
-        field("errorLogLocationLnx", errorLogLocationLnx);
-        field("dmComputerNameWin", dmComputerNameWin);
-        field("dmComputerNameLnx", dmComputerNameLnx);
-        field("dmPlatformWin", dmPlatformWin);
-        field("dmPlatformLnx", dmPlatformLnx);
-        field("dmverifyStatusLnx", dmverifyStatusLnx);
-        field("dmverifyMessageLnx", dmverifyMessageLnx);
-        field("dmverifyRClnx", dmverifyRClnx);
-        field("iscsiInitiatorNameWin", iscsiInitiatorNameWin);
-        field("iscsiStatusWin", iscsiStatusWin);
-        field("iscsiRCWin", iscsiRCWin);
-        field("iscsiInitiatorNameLnx", iscsiInitiatorNameLnx);
-        field("iscsiStatusLnx", iscsiStatusLnx);
-        field("iscsiRCLnx", iscsiRCLnx);
-        field("hypervRC", hypervRC);
-        field("hypervRCFallback", hypervRCFallback);
+        ZAR_EACH(field, vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status, changeTracking,
+                 ipAddress, datacenter, guestFolder, guestFullName, altGuestName, connectionState,
+                 vmToolState, connectionHostVersion, actualHostVersion, errorMessage, toolsVersion,
+                 errorLogLocationWin, errorLogLocationLnx, dmComputerNameWin, dmComputerNameLnx,
+                 dmPlatformWin, dmPlatformLnx, dmverifyStatusLnx, dmverifyMessageLnx, dmverifyRClnx,
+                 iscsiInitiatorNameWin, iscsiStatusWin, iscsiRCWin, iscsiInitiatorNameLnx, iscsiStatusLnx,
+                 iscsiRCLnx, hypervRC, hypervRCFallback);
     }
 };
 
@@ -109,8 +79,7 @@ struct DiQueryVMInstantInfo : Verb<0x1DE70, 24> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 24);
-        field("restoreType", restoreType);
-        field("vmName", vmName);
+        ZAR_EACH(field, restoreType, vmName);
     }
 };
 
@@ -123,15 +92,8 @@ struct DiQueryVMInstantInfoResp : Verb<0x1DE80, 46> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 46);
-        field("vmName", vmName);
-        field("vmDisplayName", vmDisplayName);
-        field("vmHostName", vmHostName);
-        field("restoreType", restoreType);
-        field("restStartDate", restStartDate);
-        field("vMotionTaskStatus", vMotionTaskStatus);
-        field("powerstatus", powerstatus);
-        field("numberOfDisks", numberOfDisks);
-        field("diskInfo", diskInfo);
+        ZAR_EACH(field, vmName, vmDisplayName, vmHostName, restoreType, restStartDate, vMotionTaskStatus,
+                 powerstatus, numberOfDisks, diskInfo);
     }
 };
 
@@ -143,9 +105,7 @@ struct DiQueryFileLevelRestore : Verb<0x1DF30, 28> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 28);
-        field("vmName", vmName);
-        field("dataCenterNodeName", dataCenterNodeName);
-        field("uiMountID", uiMountID);
+        ZAR_EACH(field, vmName, dataCenterNodeName, uiMountID);
     }
 };
 
@@ -163,25 +123,10 @@ struct DiQueryFileLevelRestoreResp : Verb<0x1DF40, 90> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 90);
-        field("uiMountID", uiMountID);
-        field("dateStart", dateStart);
-        field("dateSnapShot", dateSnapShot);
-        field("vmName", vmName);
-        field("hostName", hostName);
-        field("hostIP", hostIP);
-        field("exportParameter", exportParameter);
-        field("mountTag", mountTag);
-        field("vmOsType", vmOsType);
-        field("numberOfMountPoints", numberOfMountPoints);
-        field("mountPointInfo", mountPointInfo);
-        field("mountUser", mountUser);
-        field("mountType", mountType);
-        field("mountDatamoverHost", mountDatamoverHost);
-        field("mountInitiatingHost", mountInitiatingHost);
-        field("mountBrowserHost", mountBrowserHost);
-        field("uiBackupID", uiBackupID);
-        field("isMultipleMountsAllowed", isMultipleMountsAllowed);
-        field("dcNodeName", dcNodeName);
+        ZAR_EACH(field, uiMountID, dateStart, dateSnapShot, vmName, hostName, hostIP, exportParameter,
+                 mountTag, vmOsType, numberOfMountPoints, mountPointInfo, mountUser, mountType,
+                 mountDatamoverHost, mountInitiatingHost, mountBrowserHost, uiBackupID,
+                 isMultipleMountsAllowed, dcNodeName);
     }
 };
 
@@ -195,13 +140,8 @@ struct DiQueryFLRMountPointResp : Verb<0x1DF41, 38> {
     void fields(auto&& field) {
         field("verbVersion", verbVersion);
         field.dataOffset("dataOffset", 38);
-        field("mountPointNumber", mountPointNumber);
-        field("mountPoint", mountPoint);
-        field("status", status);
-        field("hasOriginalMountPoint", hasOriginalMountPoint);
-        field("originalMountPoint", originalMountPoint);
-        field("volumeLabel", volumeLabel);
-        field("fileSystemType", fileSystemType);
+        ZAR_EACH(field, mountPointNumber, mountPoint, status, hasOriginalMountPoint, originalMountPoint,
+                 volumeLabel, fileSystemType);
     }
 };
 
@@ -224,27 +164,10 @@ struct DiQueryGuestInfoResp : Verb<0x1DE40, 104> {
         guestFolder, guestFullName, altGuestName, vmToolState, SQLversion, ExchangeVersion, errorMessage;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field("changeTracking", changeTracking);
-        field("connectionState", connectionState);
-        field("connectionHostVersion", connectionHostVersion);
-        field("actualHostVersion", actualHostVersion);
-        field("toolsVersion", toolsVersion);
-        field("vmName", vmName);
-        field("vmDisplayName", vmDisplayName);
-        field("vmHostName", vmHostName);
-        field("vmHostServer", vmHostServer);
-        field("vmID", vmID);
-        field("status", status);
-        field("ipAddress", ipAddress);
-        field("datacenter", datacenter);
-        field("guestFolder", guestFolder);
-        field("guestFullName", guestFullName);
-        field("altGuestName", altGuestName);
-        field("vmToolState", vmToolState);
-        field("SQLversion", SQLversion);
-        field("ExchangeVersion", ExchangeVersion);
-        field("errorMessage", errorMessage);
+        ZAR_EACH(field, verbVersion, changeTracking, connectionState, connectionHostVersion,
+                 actualHostVersion, toolsVersion, vmName, vmDisplayName, vmHostName, vmHostServer, vmID,
+                 status, ipAddress, datacenter, guestFolder, guestFullName, altGuestName, vmToolState,
+                 SQLversion, ExchangeVersion, errorMessage);
     }
 };
 

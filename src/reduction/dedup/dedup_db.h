@@ -61,12 +61,7 @@ private:
         dsDate created, reset, lastAccess;
 
         void fields(auto&& field) {
-            field("bInitialized", bInitialized);
-            field("uiVersion", uiVersion);
-            field("MaxDBSize", MaxDBSize);
-            field("ulNextItem", ulNextItem);
-            field("KeyLength", KeyLength);
-            field("RecordLength", RecordLength);
+            ZAR_EACH(field, bInitialized, uiVersion, MaxDBSize, ulNextItem, KeyLength, RecordLength);
             field("Creation Time", created);
             field("Reset Time", reset);
             field("Last Access Time", lastAccess);

@@ -49,18 +49,9 @@ struct CachedBase {
     std::uint32_t stillInUse = 0;  // when the list was written
 
     void fields(auto&& field) {
-        field("key", key);
-        field("next", next);
-        field("previous", previous);
-        field("ratio", ratio);
-        field("fsID", fsID);
-        field("type", type);
+        ZAR_EACH(field, key, next, previous, ratio, fsID, type);
         field("", Gap<3>{});
-        field("dirty", dirty);
-        field("epoch", epoch);
-        field("baseSize", baseSize);
-        field("fileBytes", fileBytes);
-        field("nameLength", nameLength);
+        ZAR_EACH(field, dirty, epoch, baseSize, fileBytes, nameLength);
         field("", Gap<2>{});
         field("inUse", stillInUse);
     }
@@ -121,14 +112,9 @@ private:
         void fields(auto&& field) {
             field("version", version);
             field("", Gap<2>{});
-            field("records", records);
-            field("places", places);
+            ZAR_EACH(field, records, places);
             field("", Gap<4>{});
-            field("cacheSize", cacheSize);
-            field("bytesUsed", bytesUsed);
-            field("epoch", epoch);
-            field("top", top);
-            field("bottom", bottom);
+            ZAR_EACH(field, cacheSize, bytesUsed, epoch, top, bottom);
             field("", Gap<4>{});
         }
     };

@@ -35,17 +35,8 @@ struct InstantRestoreDataSet {
     std::vector<InstantRestoreText> Settings;  // what leads the agent to the backup
 
     void fields(auto&& field) {
-        field("RestoreType", RestoreType);
-        field("OriginalMachineName", OriginalMachineName);
-        field("ESXiHost", ESXiHost);
-        field("DataMoverNodeName", DataMoverNodeName);
-        field("NewVMName", NewVMName);
-        field("VMUUID", VMUUID);
-        field("TimeStamp", TimeStamp);
-        field("iSCSIinitiatorName", iSCSIinitiatorName);
-        field("HBAName", HBAName);
-        field("iSCSIserverAddress", iSCSIserverAddress);
-        field("TaskName", TaskName);
+        ZAR_EACH(field, RestoreType, OriginalMachineName, ESXiHost, DataMoverNodeName, NewVMName, VMUUID,
+                 TimeStamp, iSCSIinitiatorName, HBAName, iSCSIserverAddress, TaskName);
         field("Disks", "Disk", Disks);
         field("TargetDatastore", TargetDatastore);
         field("Changes", "File", Changes);

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "base/named_fields.h"
+
 namespace zar {
 
 namespace targetStatus {
@@ -22,11 +24,7 @@ struct vmFileLevelRestoreDiskData {
     std::string WindowsPath;                            // the folder
     std::string connectionStatus = {}, errorText = {};  // of this run
 
-    void fields(auto&& field) {
-        field("FullName", FullName);
-        field("ShortName", ShortName);
-        field("WindowsPath", WindowsPath);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, FullName, ShortName, WindowsPath); }
 };
 
 struct vmFileLevelRestoreVolumeData {
@@ -38,24 +36,15 @@ struct vmFileLevelRestoreVolumeData {
     std::string mountErrorText = {};  // of this run
 
     void fields(auto&& field) {
-        field("WindowsPath", WindowsPath);
-        field("MountDir", MountDir);
-        field("OriginalMountPoint", OriginalMountPoint);
-        field("VolumeLabel", VolumeLabel);
-        field("VolumeSerialNumber", VolumeSerialNumber);
-        field("DeviceName", DeviceName);
-        field("FileSystemType", FileSystemType);
-        field("VolumeMountStatus", VolumeMountStatus);
+        ZAR_EACH(field, WindowsPath, MountDir, OriginalMountPoint, VolumeLabel, VolumeSerialNumber,
+                 DeviceName, FileSystemType, VolumeMountStatus);
     }
 };
 
 struct DateAndTime {
     std::string Date, Time;  // "2026-12-24", "18:30:00", whatever form people want to see
 
-    void fields(auto&& field) {
-        field("Date", Date);
-        field("Time", Time);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, Date, Time); }
 };
 
 struct vmFileLevelRestoreDataSet {
@@ -71,27 +60,10 @@ struct vmFileLevelRestoreDataSet {
     std::vector<vmFileLevelRestoreVolumeData> Volumes;
 
     void fields(auto&& field) {
-        field("MountID", MountID);
-        field("BackupID", BackupID);
-        field("VMName", VMName);
-        field("DataCenterNodeName", DataCenterNodeName);
-        field("TimeStamp", TimeStamp);
-        field("SnapShot", SnapShot);
-        field("iSCSIserverAddress", iSCSIserverAddress);
-        field("OSType", OSType);
-        field("IsMultipleMountsAllowed", IsMultipleMountsAllowed);
-        field("HostName", HostName);
-        field("HostIP", HostIP);
-        field("ExportDir", ExportDir);
-        field("ExportParameter", ExportParameter);
-        field("RemoteErrorLog", RemoteErrorLog);
-        field("MountPoint", MountPoint);
-        field("MountTag", MountTag);
-        field("MountUser", MountUser);
-        field("MountType", MountType);
-        field("MountDatamoverHost", MountDatamoverHost);
-        field("MountInitiatingHost", MountInitiatingHost);
-        field("MountBrowserHost", MountBrowserHost);
+        ZAR_EACH(field, MountID, BackupID, VMName, DataCenterNodeName, TimeStamp, SnapShot,
+                 iSCSIserverAddress, OSType, IsMultipleMountsAllowed, HostName, HostIP, ExportDir,
+                 ExportParameter, RemoteErrorLog, MountPoint, MountTag, MountUser, MountType,
+                 MountDatamoverHost, MountInitiatingHost, MountBrowserHost);
         field("Disks", "Disk", Disks);
         field("Volumes", "Volume", Volumes);
     }

@@ -40,19 +40,10 @@ struct lqDbFSInfo : KeptInfo<518> {
     WideText<33> type;
 
     void fields(auto&& field) {
-        field("fsid", fsid);
-        field("dirDelimiter", dirDelimiter);
-        field("codePage", codePage);
-        field("maxPathLength", maxPathLength);
-        field("objectCount", objectCount);
-        field("infoLength", infoLength);
-        field("backupStart", backupStart);
-        field("backupComplete", backupComplete);
+        ZAR_EACH(field, fsid, dirDelimiter, codePage, maxPathLength, objectCount, infoLength, backupStart,
+                 backupComplete);
         field("", Gap<16>{});
-        field("occupancy", occupancy);
-        field("capacity", capacity);
-        field("type", type);
-        field("info", info);
+        ZAR_EACH(field, occupancy, capacity, type, info);
     }
     bool isUnicode() const { return codePage == 0x7000; }
 };

@@ -27,9 +27,7 @@ struct lqDbObjVersionInfo {
     void fields(auto&& field) {
         field("versions", versions);
         field("", Gap<6>{});
-        field("activeId", activeId);
-        field("oldestId", oldestId);
-        field("oldestInserted", oldestInserted);
+        ZAR_EACH(field, activeId, oldestId, oldestInserted);
         field("", Gap<1>{});
         field("activeClass", activeClass);
     }
@@ -45,22 +43,11 @@ struct LqObject : KeptInfo<1536> {
     WideText<30> domain, mgmtClass, copyGroup;
 
     void fields(auto&& field) {
-        field("state", state);
-        field("inserted", inserted);
-        field("expired", expired);
+        ZAR_EACH(field, state, inserted, expired);
         field("", Gap<1>{});
-        field("infoLength", infoLength);
-        field("type", type);
+        ZAR_EACH(field, infoLength, type);
         field("", Gap<5>{});
-        field("id", id);
-        field("groupId", groupId);
-        field("groupType", groupType);
-        field("leads", leads);
-        field("owner", owner);
-        field("domain", domain);
-        field("mgmtClass", mgmtClass);
-        field("copyGroup", copyGroup);
-        field("info", info);
+        ZAR_EACH(field, id, groupId, groupType, leads, owner, domain, mgmtClass, copyGroup, info);
     }
 };
 
@@ -70,11 +57,7 @@ struct NameOfId {
     WideText<1024> hl;
     WideText<258> ll;
 
-    void fields(auto&& field) {
-        field("fsid", fsid);
-        field("hl", hl);
-        field("ll", ll);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, fsid, hl, ll); }
 };
 
 struct LqObjectName {

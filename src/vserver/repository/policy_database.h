@@ -28,17 +28,9 @@ struct PolicyValues {
     WideText<256> description;
 
     void fields(auto&& field) {
-        field("backRetDays", backRetDays);
-        field("verDataExists", verDataExists);
-        field("verDataDeleted", verDataDeleted);
-        field("verRetainExtra", verRetainExtra);
-        field("verRetainOnly", verRetainOnly);
+        ZAR_EACH(field, backRetDays, verDataExists, verDataDeleted, verRetainExtra, verRetainOnly);
         field("", Gap<2>{});
-        field("groupNumber", groupNumber);
-        field("classNumber", classNumber);
-        field("active", active);
-        field("isDefault", isDefault);
-        field("description", description);
+        ZAR_EACH(field, groupNumber, classNumber, active, isDefault, description);
     }
 };
 struct PolicyEntry {
@@ -66,14 +58,9 @@ struct LqNode {
     void fields(auto&& field) {
         field("administrator", administrator);
         field("", Gap<1>{});
-        field("options", options);
-        field("lastAccess", lastAccess);
+        ZAR_EACH(field, options, lastAccess);
         field("", Gap<1>{});
-        field("domain", domain);
-        field("address", address);
-        field("port", port);
-        field("platform", platform);
-        field("description", description);
+        ZAR_EACH(field, domain, address, port, platform, description);
     }
 };
 

@@ -51,8 +51,7 @@ struct lqDbRecordHeader {
     std::array<std::uint16_t, 12> places{};
 
     void fields(auto&& field) {
-        field("magic", magic);
-        field("version", version);
+        ZAR_EACH(field, magic, version);
         field("", Gap<4>{});
         field("type", type);
         for (std::uint16_t& place : places) field("place", place);
@@ -64,20 +63,14 @@ struct LqRecord {
     lqDbRecordHeader header;
     Content content;
 
-    void fields(auto&& field) {
-        field("header", header);
-        field("content", content);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, header, content); }
 };
 
 // Two numbers that each database counts with: the last one given out, and how many there are.
 struct LqCounters {
     std::uint64_t last = 0, count = 0;
 
-    void fields(auto&& field) {
-        field("last", last);
-        field("count", count);
-    }
+    void fields(auto&& field) { ZAR_EACH(field, last, count); }
 };
 
 struct lqDbControlRecord {
@@ -98,26 +91,15 @@ struct lqDbControlRecord {
     WideText<33> platform{u"Windows"};
 
     void fields(auto&& field) {
-        field("type", type);
-        field("version", version);
+        ZAR_EACH(field, type, version);
         field("", Gap<4>{});
-        field("magic", magic);
-        field("openedBy", openedBy);
-        field("lastAccess", lastAccess);
-        field("lastReclaim", lastReclaim);
-        field("reclaimInterval", reclaimInterval);
-        field("lastSave", lastSave);
+        ZAR_EACH(field, magic, openedBy, lastAccess, lastReclaim, reclaimInterval, lastSave);
         field("", Gap<1>{});
         field("saveInterval", saveInterval);
         field("", Gap<10>{});
         field("counters", counters);
         field("", Gap<4>{});
-        field("always256", always256);
-        field("node", node);
-        field("agent", agent);
-        field("functions", functions);
-        field("name", name);
-        field("platform", platform);
+        ZAR_EACH(field, always256, node, agent, functions, name, platform);
     }
 };
 
