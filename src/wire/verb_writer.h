@@ -18,7 +18,7 @@
 //     field.ahead(22, version);                 read before its turn: fields in front depend on it
 //
 // A verb whose length counts bytes behind its variable area says how many. Earlier releases read it, too,
-// and find names where they have always begun. So a fixed part stays as long as it is (verb_sizes.cpp) and no
+// and find names where they have always begun. So a fixed part stays as long as it is (catalogue.cpp) and no
 // field moves: a new one goes behind the last, into the gap at the end, or into a new verb.
 //
 // A sender fills the struct and writes it straight into the buffer that is sent:
