@@ -6,13 +6,12 @@
 #include <cstdint>
 
 #include "base/text/ds_date.h"
-#include "wire/client_contact_verbs.h"
 #include "wire/fields.h"
 
 namespace zar::verb {
 
-struct DiBackup : Verb<0x12500, 226> {
-    std::uint16_t verbVersion = 1, confirms = 0;
+struct DiBackup : VersionedVerb<0x12500, 226> {
+    std::uint16_t confirms = 0;
     Text<VF_WIDE> node, fs, hl, ll;
     std::uint8_t backupType = 0, fullyWildcarded = 0, wildcarded = 0, isSubdirsIncluded = 0,
                  backupVolInfo = 0, dirsOnly = 0, filesOnly = 0, journaled = 0, solveSparseTree = 0;
@@ -46,8 +45,7 @@ struct DiBackup : Verb<0x12500, 226> {
     std::uint64_t protectSize = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 226);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, confirms, node, fs, hl, ll, backupType, fullyWildcarded, wildcarded,
                  isSubdirsIncluded, backupVolInfo, dirsOnly, filesOnly, journaled, solveSparseTree,
                  archDescription, deleteAfterArchive, isEntireFilespace, isRootDir, compression,
@@ -65,8 +63,7 @@ struct DiBackup : Verb<0x12500, 226> {
     }
 };
 
-struct DiBackupResp : Verb<0x12600, 52> {
-    std::uint16_t verbVersion = 1;
+struct DiBackupResp : VersionedVerb<0x12600, 52> {
     Text<VF_WIDE> fs, hl, ll;
     std::uint64_t fileSize = 0;
     std::uint8_t type = 0;
@@ -77,8 +74,7 @@ struct DiBackupResp : Verb<0x12600, 52> {
     Text<VF_WIDE> genericString;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 52);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, fs, hl, ll);
         field("fileSizeHi", "fileSizeLo", fileSize);
         ZAR_EACH(field, type, resultCode, msgType, reopenTime, errMsgId, genericString);
@@ -100,10 +96,9 @@ struct MiniStat {
     }
 };
 
-struct DiStatsNew : Verb<0x13A00, 516> {
+struct DiStatsNew : VersionedVerb<0x13A00, 516, 3> {
     static constexpr std::uint8_t progress = 1, final = 2, texts = 3;  // what funcType says
 
-    std::uint16_t verbVersion = 3;
     std::uint8_t funcType = 0;
     std::uint32_t objectsAssigned = 0, objectsExamined = 0, objectsCompleted = 0, objectsFailed = 0,
                   objectsDeleted = 0;
@@ -135,8 +130,7 @@ struct DiStatsNew : Verb<0x13A00, 516> {
     std::uint32_t objectsEncrypted = 0, dataEncryptionType = 0, objectsSkipped = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 516);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, funcType, objectsAssigned, objectsExamined, objectsCompleted, objectsFailed,
                  objectsDeleted, elapTime);
         field("transferRateHi", "transferRateLo", transferRate);
@@ -165,10 +159,9 @@ struct DiStatsNew : Verb<0x13A00, 516> {
     }
 };
 
-using DiBeginRestore = BareAgentVerb<0x11700>;
+using DiBeginRestore = VersionedVerb<0x11700, 16>;
 
-struct DiBeginRestoreResp : Verb<0x11800, 40> {
-    std::uint16_t verbVersion = 1;
+struct DiBeginRestoreResp : VersionedVerb<0x11800, 40> {
     std::uint8_t replace = 0, tapePrompt = 0, procSubDirs = 0, skipNTPermissions = 0, skipNTSecurity = 0,
                  replaceForced = 0, tapePromptForced = 0, procSubDirsForced = 0, skipNTPermsForced = 0,
                  skipNTSecForced = 0, arDelPermitted = 0;
@@ -178,8 +171,7 @@ struct DiBeginRestoreResp : Verb<0x11800, 40> {
     std::uint8_t vmFullType = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 40);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, replace, tapePrompt, procSubDirs, skipNTPermissions, skipNTSecurity, replaceForced,
                  tapePromptForced, procSubDirsForced, skipNTPermsForced, skipNTSecForced, arDelPermitted,
                  dfltEvtLogRestDest, imageIncremental, imageDeleteFiles, disableNQR, disableNQRForced,
@@ -187,8 +179,7 @@ struct DiBeginRestoreResp : Verb<0x11800, 40> {
     }
 };
 
-struct DiRestore : Verb<0x11900, 370> {
-    std::uint16_t verbVersion = 1;
+struct DiRestore : VersionedVerb<0x11900, 370> {
     Text<VF_WIDE> node;
     std::uint16_t confirms = 0;
     Text<VF_WIDE> fsName, hl, ll, destination;
@@ -249,8 +240,7 @@ struct DiRestore : Verb<0x11900, 370> {
     SecretBytes mountPassword;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 370);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, node, confirms, fsName, hl, ll, destination, restoreType, zarObjectType, finished,
                  fsID);
         field("versIdHi", "versIdLo", versId);
@@ -275,8 +265,7 @@ struct DiRestore : Verb<0x11900, 370> {
     }
 };
 
-struct DiRestoreResp : Verb<0x11A00, 63> {
-    std::uint16_t verbVersion = 1;
+struct DiRestoreResp : VersionedVerb<0x11A00, 63> {
     std::uint32_t fsID = 0;
     Text<VF_WIDE> srcHL, srcLL, destFS, destHL, destLL;
     std::uint64_t fileSize = 0;
@@ -287,8 +276,7 @@ struct DiRestoreResp : Verb<0x11A00, 63> {
     Text<VF_WIDE> genericString;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 63);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, fsID, srcHL, srcLL, destFS, destHL, destLL);
         field("fileSizeHi", "fileSizeLo", fileSize);
         ZAR_EACH(field, type, resultCode, msgType, reopenTime, compGroupType, genericString);

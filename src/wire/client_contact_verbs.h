@@ -12,55 +12,40 @@
 
 namespace zar::verb {
 
-// Its code says it all.
-template <std::uint32_t code>
-struct BareAgentVerb : Verb<code, 16> {
-    std::uint16_t verbVersion = 1;
-
-    void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 16);
-    }
-};
-
 // To the known port of a machine, which answers where its agent listens.
-using DiRequestConnection = BareAgentVerb<0x10200>;
+using DiRequestConnection = VersionedVerb<0x10200, 16>;
 
-using DiPing = BareAgentVerb<0x10A00>;
-using DiBeginTxn = BareAgentVerb<0x10B00>;
-using DiDisconnect = BareAgentVerb<0x11B00>;
+using DiPing = VersionedVerb<0x10A00, 16>;
+using DiBeginTxn = VersionedVerb<0x10B00, 16>;
+using DiDisconnect = VersionedVerb<0x11B00, 16>;
 
 // The agent asks whether it is to go on.
-using DiConfirm = BareAgentVerb<0x10D00>;
+using DiConfirm = VersionedVerb<0x10D00, 16>;
 
-struct DiRequestConnectionResp : Verb<0x10300, 22> {
-    std::uint16_t verbVersion = 1;
+struct DiRequestConnectionResp : VersionedVerb<0x10300, 22> {
     Text<VF_WIDE> connectionData;
     std::uint16_t resultCode = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 22);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, connectionData, resultCode);
     }
 };
 
-struct DiIdentify : Verb<0x10400, 31> {
-    std::uint16_t verbVersion = 1, charSet = 21;
+struct DiIdentify : VersionedVerb<0x10400, 31> {
+    std::uint16_t charSet = 21;
     std::uint8_t isHsm = 0, forceDES = 0;
     Text<VF_WIDE> nodeName, multiNodeName;
     std::uint8_t nodeBuild = 0, nodeMod = 0, isStandAloneMode = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 31);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, charSet, isHsm, forceDES, nodeName, multiNodeName, nodeBuild, nodeMod,
                  isStandAloneMode);
     }
 };
 
-struct DiIdentifyResp : Verb<0x10500, 198> {
-    std::uint16_t verbVersion = 1;
+struct DiIdentifyResp : VersionedVerb<0x10500, 198> {
     std::uint8_t version = 0;
     dsDate serverDateTime;
     Text<VF_WIDE> serverName, serverType;
@@ -98,8 +83,7 @@ struct DiIdentifyResp : Verb<0x10500, 198> {
     std::uint8_t isWin2012 = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 198);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, version, serverDateTime, serverName, serverType, serverVer, serverRel, serverLev,
                  serverSubLev, agentPlatformName, agentPathMax, agentNameMax, agentVolNameMax, agentFSNameMax,
                  agentDirDelimiter, agentVolDelimiter, agentNDSDelimiter, agentServerDelimiter,
@@ -117,8 +101,7 @@ struct DiIdentifyResp : Verb<0x10500, 198> {
     }
 };
 
-struct DiSignOn : Verb<0x10600, 74> {
-    std::uint16_t verbVersion = 1;
+struct DiSignOn : VersionedVerb<0x10600, 74> {
     Text<VF_WIDE> id, certificate, platform;
     std::uint8_t sessType = 0;
     Text<VF_WIDE> owner;
@@ -131,15 +114,13 @@ struct DiSignOn : Verb<0x10600, 74> {
     Text<VF_WIDE> asNodeName;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 74);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, id, certificate, platform, sessType, owner, matchMethod, language, browserFuncMap,
                  agentToken, vmcHostAddress, vmcUser, vmcPassword, asNodeName);
     }
 };
 
-struct DiSignOnResp : Verb<0x10700, 32> {
-    std::uint16_t verbVersion = 1;
+struct DiSignOnResp : VersionedVerb<0x10700, 32> {
     Text<VF_WIDE> platform;
     std::uint16_t resultCode = 0;
     std::uint8_t regMethod = 0, compression = 0, encryption = 0, archDel = 0, backDel = 0,
@@ -148,70 +129,61 @@ struct DiSignOnResp : Verb<0x10700, 32> {
     std::uint8_t isUnicode = 0, deduplication = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 32);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, platform, resultCode, regMethod, compression, encryption, archDel, backDel,
                  disasterBackDel, authorityLevel, isUnicode, deduplication);
     }
 };
 
-struct DiSignOnAuthEx : Verb<0x14000, 25> {
-    std::uint16_t verbVersion = 1;
+struct DiSignOnAuthEx : VersionedVerb<0x14000, 25> {
     ByteView authMsgNode, authMsgUserid;
     std::uint8_t isFLR = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 25);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, authMsgNode, authMsgUserid, isFLR);
     }
 };
 
-struct DiAuthResultEx : Verb<0x14100, 32> {
-    std::uint16_t verbVersion = 1;
+struct DiAuthResultEx : VersionedVerb<0x14100, 32> {
     dsDate lastAccessNode, lastAccessUserid;
     std::uint8_t resultCodeNode = 0, resultCodeUserid = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 32);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, lastAccessNode, lastAccessUserid, resultCodeNode, resultCodeUserid);
     }
 };
 
-struct DiEndTxn : Verb<0x10C00, 27> {
-    std::uint16_t verbVersion = 1;
+struct DiEndTxn : VersionedVerb<0x10C00, 27> {
     Vote vote{};
     std::uint16_t reason = 0;
     std::uint32_t errorCode = 0;
     Text<VF_WIDE> errorMsg;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 27);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, vote, reason, errorCode, errorMsg);
     }
 };
 
-struct DiResponse : Verb<0x12000, 18> {
+struct DiResponse : VersionedVerb<0x12000, 18> {
     static constexpr std::uint16_t goOn = 1, stop = 2;
 
-    std::uint16_t verbVersion = 1, resp = 0;
+    std::uint16_t resp = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 18);
+        VersionedVerb::fields(field);
         field("resp", resp);
     }
 };
 
 // Ends what the agent does for this session or, outside a transaction, all that it does.
-struct DiKillProcess : Verb<0x10E00, 18> {
-    std::uint16_t verbVersion = 1, abortCode = 0;
+struct DiKillProcess : VersionedVerb<0x10E00, 18> {
+    std::uint16_t abortCode = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 18);
+        VersionedVerb::fields(field);
         field("abortCode", abortCode);
     }
 };

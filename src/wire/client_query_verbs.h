@@ -64,8 +64,8 @@ struct IcQryCfgHWResp : Verb<0x1B900, 56> {
     }
 };
 
-struct DiBackQry : Verb<0x11300, 113> {
-    std::uint16_t verbVersion = 1, confirms = 0;
+struct DiBackQry : VersionedVerb<0x11300, 113> {
+    std::uint16_t confirms = 0;
     Text<VF_WIDE> node, fs;
     std::uint32_t fsID = 0;
     std::uint8_t objType = 0;
@@ -88,8 +88,7 @@ struct DiBackQry : Verb<0x11300, 113> {
     std::uint32_t vmFsQryHypervisorType = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 113);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, confirms, node, fs, fsID, objType, hl, ll, copyGroup, mgmtClass, owner, objState,
                  defunct, ordering, pitRestDate, codePage, tocSetToken, groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
@@ -98,8 +97,7 @@ struct DiBackQry : Verb<0x11300, 113> {
     }
 };
 
-struct DiBackQryResp : Verb<0x11400, 230> {
-    std::uint16_t verbVersion = 6;
+struct DiBackQryResp : VersionedVerb<0x11400, 230, 6> {
     Text<VF_WIDE> node, fsName;
     std::uint32_t fsID = 0;
     std::uint16_t type = 0;
@@ -138,8 +136,7 @@ struct DiBackQryResp : Verb<0x11400, 230> {
     Text<VF_WIDE> dbFilePath, dbLogPath;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 230);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, node, fsName, fsID, type, hl, ll, copyGroup, mgmtClass, owner);
         field("versIdHi", "versIdLo", versId);
         ZAR_EACH(field, restoreOrder, mediaClass, objState, insDate, expDate, backupDate, defunct, objInfo);
@@ -153,18 +150,16 @@ struct DiBackQryResp : Verb<0x11400, 230> {
     }
 };
 
-struct DiVSSQryComponents : Verb<0x1A400, 18> {
-    std::uint16_t verbVersion = 1, type = 0;
+struct DiVSSQryComponents : VersionedVerb<0x1A400, 18> {
+    std::uint16_t type = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 18);
+        VersionedVerb::fields(field);
         field("type", type);
     }
 };
 
-struct DiVSSQryComponentsResp : Verb<0x1A500, 45> {
-    std::uint16_t verbVersion = 1;
+struct DiVSSQryComponentsResp : VersionedVerb<0x1A500, 45> {
     std::uint8_t usage = 0;
     Text<VF_WIDE> writerName, componentName, componentCaption, componentLogicalPath, componentFullPath;
     std::uint8_t isWriter = 0, isSelectable = 0;
@@ -172,32 +167,28 @@ struct DiVSSQryComponentsResp : Verb<0x1A500, 45> {
     std::uint8_t level = 0, isDisplayable = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 45);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, usage, writerName, componentName, componentCaption, componentLogicalPath,
                  componentFullPath, isWriter, isSelectable, request, level, isDisplayable);
     }
 };
 
-struct DiVSSQryManagedCapacity : Verb<0x1A800, 30> {
-    std::uint16_t verbVersion = 2, type = 0;
+struct DiVSSQryManagedCapacity : VersionedVerb<0x1A800, 30, 2> {
+    std::uint16_t type = 0;
     Text<VF_WIDE> alternateNodeName, capacityInfoDir, entityName;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 30);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, type, alternateNodeName, capacityInfoDir, entityName);
     }
 };
 
-struct DiVSSQryManagedCapacityResp : Verb<0x1A900, 28> {
-    std::uint16_t verbVersion = 1;
+struct DiVSSQryManagedCapacityResp : VersionedVerb<0x1A900, 28> {
     Text<VF_WIDE> volumeName;
     std::uint64_t volCapacity = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 28);
+        VersionedVerb::fields(field);
         field("volumeName", volumeName);
         field("volCapacityHi", "volCapacityLo", volCapacity);
     }

@@ -202,4 +202,15 @@ struct BareVerb : Verb<code, size> {
     void fields(auto&&) {}
 };
 
+// Says first which version it is, and where its variable area begins.
+template <std::uint32_t code, std::size_t variableArea, std::uint16_t version = 1>
+struct VersionedVerb : Verb<code, variableArea> {
+    std::uint16_t verbVersion = version;
+
+    void fields(auto&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", variableArea);
+    }
+};
+
 }  // namespace zar::verb

@@ -10,15 +10,13 @@
 namespace zar::verb {
 
 // The applications in one machine, as a scan has found them, or why it has found none.
-struct AddPlatformRelationship : Verb<0x67600, 59> {
-    std::uint16_t verbVersion = 1;
+struct AddPlatformRelationship : VersionedVerb<0x67600, 59> {
     std::uint16_t groupType = 0, scanResult = 0;
     dsDate scanDate;
     Text<VF_WIDE> node, center, datacenter, platform, details, machineGuid, applications, message;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 59);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, groupType, scanResult, scanDate, node, center, datacenter, platform, details,
                  machineGuid, applications, message);
     }

@@ -9,10 +9,9 @@
 
 namespace zar::verb {
 
-struct IcVMFileLevelRestore : Verb<0x1C100, 72> {
+struct IcVMFileLevelRestore : VersionedVerb<0x1C100, 72> {
     static constexpr std::uint8_t verifyDataMover = 20;  // of the actions
 
-    std::uint16_t verbVersion = 1;
     std::uint8_t actionType = 0, numberOfTargets = 0;
     Text<VF_WIDE> targetPortal, targetNameList, targetStatusList;
     std::uint8_t numberOfDevices = 0;
@@ -22,16 +21,14 @@ struct IcVMFileLevelRestore : Verb<0x1C100, 72> {
     SecretText<VF_WIDE> vmUserPwd;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 72);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, actionType, numberOfTargets, targetPortal, targetNameList, targetStatusList,
                  numberOfDevices, mountPathPrefix, deviceNameList, deviceTypeList, numberOfVolumes,
                  mountNameList, mountStatusList, exportParameter, exportDir, vmHost, vmUserName, vmUserPwd);
     }
 };
 
-struct IcVMFileLevelRestoreResp : Verb<0x1C200, 100> {
-    std::uint16_t verbVersion = 1;
+struct IcVMFileLevelRestoreResp : VersionedVerb<0x1C200, 100> {
     std::uint8_t actionType = 0;
     Text<VF_WIDE> iSCSIinitiatorName, iSCSIserviceStatus, platformName, computerName, errorLogLocation;
     std::uint8_t numberOfTargets = 0;
@@ -45,8 +42,7 @@ struct IcVMFileLevelRestoreResp : Verb<0x1C200, 100> {
     Text<VF_WIDE> agentInfoMsg, agentErrMsg, vmAuthStatus;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 100);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, actionType, iSCSIinitiatorName, iSCSIserviceStatus, platformName, computerName,
                  errorLogLocation, numberOfTargets, targetNameList, targetStatusList, targetErrorList,
                  numberOfDevices, deviceNameList, deviceTypeList, numberOfVolumes, mountPathPrefix,
@@ -55,22 +51,20 @@ struct IcVMFileLevelRestoreResp : Verb<0x1C200, 100> {
     }
 };
 
-struct DiFLRGetDirEntries : Verb<0x1DF70, 52> {
-    std::uint16_t verbVersion = 1;
+struct DiFLRGetDirEntries : VersionedVerb<0x1DF70, 52> {
     Text<VF_WIDE> fs, hl, ll, userName;
     SecretBytes password;
     std::uint32_t mountID = 0;
     Text<VF_WIDE> etcPath, vmHostName, searchPattern;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 52);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, fs, hl, ll, userName, password, mountID, etcPath, vmHostName, searchPattern);
     }
 };
 
-struct DiFLRGetDirEntriesResp : Verb<0x1DF80, 73> {
-    std::uint16_t verbVersion = 1, agentRC = 0;
+struct DiFLRGetDirEntriesResp : VersionedVerb<0x1DF80, 73> {
+    std::uint16_t agentRC = 0;
     Text<VF_WIDE> agentInfoMsg, agentErrMsg, name;
     std::uint8_t isDir = 0, canAccess = 0;
     std::uint64_t fileSize = 0;
@@ -78,16 +72,14 @@ struct DiFLRGetDirEntriesResp : Verb<0x1DF80, 73> {
     Text<VF_WIDE> fileAccessString, fileUser, fileGroup;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 73);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, agentRC, agentInfoMsg, agentErrMsg, name, isDir, canAccess);
         field("fileSizeHi", "fileSizeLo", fileSize);
         ZAR_EACH(field, createDate, lastAccessDate, lastModifiedDate, fileAccessString, fileUser, fileGroup);
     }
 };
 
-struct DiFLRRestoreFile : Verb<0x1DF90, 47> {
-    std::uint16_t verbVersion = 1;
+struct DiFLRRestoreFile : VersionedVerb<0x1DF90, 47> {
     std::uint32_t mountID = 0;
     Text<VF_WIDE> vmHost, userName;
     SecretText<VF_WIDE> password;
@@ -96,21 +88,19 @@ struct DiFLRRestoreFile : Verb<0x1DF90, 47> {
     std::uint16_t resWriteMode = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 47);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, mountID, vmHost, userName, password, finished, sourceFile, targetFile, destFile,
                  resWriteMode);
     }
 };
 
-struct DiFLRRestoreFileResp : Verb<0x1DFA0, 28> {
-    std::uint16_t verbVersion = 1, agentRC = 0;
+struct DiFLRRestoreFileResp : VersionedVerb<0x1DFA0, 28> {
+    std::uint16_t agentRC = 0;
     Text<VF_WIDE> agentInfoMsg, agentErrMsg;
     std::uint16_t rc = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 28);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, agentRC, agentInfoMsg, agentErrMsg, rc);
     }
 };

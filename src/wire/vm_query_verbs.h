@@ -8,19 +8,16 @@
 
 namespace zar::verb {
 
-struct DiQueryVMInfo : Verb<0x1DE10, 19> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryVMInfo : VersionedVerb<0x1DE10, 19> {
     std::uint8_t dmVerify = 0, iscsi = 0, isHyperV = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 19);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, dmVerify, iscsi, isHyperV);
     }
 };
 
-struct DiQueryVMInfoResp : Verb<0x1DE20, 150> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryVMInfoResp : VersionedVerb<0x1DE20, 150> {
     Text<VF_WIDE> vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status;
     std::uint8_t changeTracking = 0;
     Text<VF_WIDE> ipAddress, datacenter, guestFolder, guestFullName, altGuestName;
@@ -38,8 +35,7 @@ struct DiQueryVMInfoResp : Verb<0x1DE20, 150> {
     std::uint32_t iscsiRCLnx = 0, hypervRC = 0, hypervRCFallback = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 150);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status, changeTracking,
                  ipAddress, datacenter, guestFolder, guestFullName, altGuestName, connectionState,
                  vmToolState, connectionHostVersion, actualHostVersion, errorMessage, toolsVersion,
@@ -50,67 +46,56 @@ struct DiQueryVMInfoResp : Verb<0x1DE20, 150> {
     }
 };
 
-struct DiQueryVappInfo : Verb<0x1DF10, 17> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryVappInfo : VersionedVerb<0x1DF10, 17> {
     std::uint8_t dmVerify = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 17);
+        VersionedVerb::fields(field);
         field("dmVerify", dmVerify);
     }
 };
 
-struct DiQueryVappInfoResp : Verb<0x1DF20, 20> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryVappInfoResp : VersionedVerb<0x1DF20, 20> {
     Text<VF_WIDE> vappName;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 20);
+        VersionedVerb::fields(field);
         field("vappName", vappName);
     }
 };
 
-struct DiQueryVMInstantInfo : Verb<0x1DE70, 24> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryVMInstantInfo : VersionedVerb<0x1DE70, 24> {
     Text<VF_WIDE> restoreType, vmName;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 24);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, restoreType, vmName);
     }
 };
 
-struct DiQueryVMInstantInfoResp : Verb<0x1DE80, 46> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryVMInstantInfoResp : VersionedVerb<0x1DE80, 46> {
     Text<VF_WIDE> vmName, vmDisplayName, vmHostName, restoreType, restStartDate, vMotionTaskStatus;
     std::uint8_t powerstatus = 0, numberOfDisks = 0;
     Text<VF_WIDE> diskInfo;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 46);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, vmName, vmDisplayName, vmHostName, restoreType, restStartDate, vMotionTaskStatus,
                  powerstatus, numberOfDisks, diskInfo);
     }
 };
 
-struct DiQueryFileLevelRestore : Verb<0x1DF30, 28> {
-    std::uint16_t verbVersion = 2;
+struct DiQueryFileLevelRestore : VersionedVerb<0x1DF30, 28, 2> {
     Text<VF_WIDE> vmName, dataCenterNodeName;
     std::uint32_t uiMountID = 0;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 28);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, vmName, dataCenterNodeName, uiMountID);
     }
 };
 
-struct DiQueryFileLevelRestoreResp : Verb<0x1DF40, 90> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryFileLevelRestoreResp : VersionedVerb<0x1DF40, 90> {
     std::uint32_t uiMountID = 0;
     Text<VF_WIDE> dateStart, dateSnapShot, vmName, hostName, hostIP, exportParameter, mountTag, vmOsType;
     std::uint8_t numberOfMountPoints = 0;
@@ -121,8 +106,7 @@ struct DiQueryFileLevelRestoreResp : Verb<0x1DF40, 90> {
     Text<VF_WIDE> dcNodeName;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 90);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, uiMountID, dateStart, dateSnapShot, vmName, hostName, hostIP, exportParameter,
                  mountTag, vmOsType, numberOfMountPoints, mountPointInfo, mountUser, mountType,
                  mountDatamoverHost, mountInitiatingHost, mountBrowserHost, uiBackupID,
@@ -130,28 +114,24 @@ struct DiQueryFileLevelRestoreResp : Verb<0x1DF40, 90> {
     }
 };
 
-struct DiQueryFLRMountPointResp : Verb<0x1DF41, 38> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryFLRMountPointResp : VersionedVerb<0x1DF41, 38> {
     std::uint8_t mountPointNumber = 0;
     Text<VF_WIDE> mountPoint, status;
     std::uint8_t hasOriginalMountPoint = 0;
     Text<VF_WIDE> originalMountPoint, volumeLabel, fileSystemType;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 38);
+        VersionedVerb::fields(field);
         ZAR_EACH(field, mountPointNumber, mountPoint, status, hasOriginalMountPoint, originalMountPoint,
                  volumeLabel, fileSystemType);
     }
 };
 
-struct DiQueryGuestInfo : Verb<0x1DE30, 20> {
-    std::uint16_t verbVersion = 1;
+struct DiQueryGuestInfo : VersionedVerb<0x1DE30, 20> {
     Text<VF_WIDE> guestName;
 
     void fields(auto&& field) {
-        field("verbVersion", verbVersion);
-        field.dataOffset("dataOffset", 20);
+        VersionedVerb::fields(field);
         field("guestName", guestName);
     }
 };
