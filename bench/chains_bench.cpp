@@ -97,7 +97,7 @@ private:
         VmFilespaceNews news;
         VmObjInfo last;
         std::uint16_t since = 0;
-        Rc rc = VmStartAPISession(session_, backup.api, backup.libraryReady);
+        Rc rc = VmStartAPISession(session_, backup.api);
         if (rc.ok()) rc = backup.turn.take(backup.vmName);
         if (rc.ok()) rc = VmSetDATAndCTLMgmtClasses(backup);
         if (rc.ok()) rc = VmAddOrUpdateVmFilespace(backup, u"KRVVM", news);

@@ -20,8 +20,12 @@ const visdkVmDeviceOptions& machine() {
                 backing->fileName = "[ssd] large/disk" + std::to_string(i) + ".qcow2";
             disk->datastoreName = "ssd";
         }
-        for (int i = 0; i < 2000; ++i)
-            made->extraConfig.push_back({"setting" + std::to_string(i), "value of " + std::to_string(i)});
+        host::ObjectStore& store = made->devices.store;
+        for (int i = 0; i < 2000; ++i) {
+            auto* const entry = made->settings.extraConfig.emplace_back(store.make<host::OptionValue>());
+            entry->key = "setting" + std::to_string(i);
+            entry->value = store.text("value of " + std::to_string(i));
+        }
         return made;
     }();
     return options;
@@ -35,7 +39,7 @@ std::string textOfMachine() {
 void writeAndRead(benchmark::State& state) {
     for ([[maybe_unused]] auto _ : state) {
         visdkVmDeviceOptions back;
-        if (ovfGetConfiguration(textOfMachine(), back).failed() || back.extraConfig.size() != 2000)
+        if (ovfGetConfiguration(textOfMachine(), back).failed() || back.settings.extraConfig.size() != 2000)
             return state.SkipWithError("read");
     }
 }

@@ -39,13 +39,12 @@ public:
         if (!name || checkSession(*session_, CheckFor::options).failed()) return;
         Host host;
         vmBackupData_t backup(session_, host);
-        bool ready = false;
         VmFilespaceNews news;
         backup.vmName = u"bench";
         backup.fsName = vmFileSpaceOf(backup.vmName);
         const VmObjectName object{backup.fsName, u"\\bench", u"\\disk"};
-        Rc rc = VmStartAPISession(session_, api_, ready);
-        if (rc.ok()) rc = VmStartAPISession(session_, backup.api, backup.libraryReady);
+        Rc rc = VmStartAPISession(session_, api_);
+        if (rc.ok()) rc = VmStartAPISession(session_, backup.api);
         if (rc.ok()) rc = VmAddOrUpdateVmFilespace(backup, u"API", news);
         const int file = open(name, O_RDONLY | O_CLOEXEC);
         size = static_cast<std::uint64_t>(lseek(file, 0, SEEK_END));

@@ -9,7 +9,6 @@
 
 #include "base/files/files.h"
 #include "platform/test_machine.h"
-#include "vm/tables/extent_recorder.h"
 #include "vm/tables/extents.h"
 #include "vm/tables/volume_control.h"
 

@@ -23,11 +23,11 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
-#include "backup/walk/compared_files.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "engine/test_engine.h"
 #include "filedata/test_objects.h"
+#include "filespace/stored_contents.h"
 #include "options/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/time.h"
@@ -38,6 +38,7 @@
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
 #include "storage/test_client.h"
+#include "storage/test_clock.h"
 #include "storage/test_server.h"
 #include "system/paths/operands.h"
 #include "verbs/file_space_verbs.h"
@@ -466,17 +467,6 @@ TEST_F(Backup, sendsAFileOnceForEachOfItsNames) {
     EXPECT_EQ(fewer.updated, 0U);  // the day before needs to know that it had two
 }
 
-TEST_F(Backup, looksAgainAtWhatChangedSinceItsVersionOrMayHave) {
-    ComparedFiles files(*session);
-    const std::int64_t now = dateToTime(dateGetCurrent()), hour = 3600;
-    const auto inDoubt = [&](std::int64_t changed, std::int64_t backedUp) {
-        return files.isInDoubt(fromUnixSeconds(changed), dateFromTime(backedUp));
-    };
-    EXPECT_FALSE(inDoubt(now - 2 * hour, now - hour));
-    EXPECT_TRUE(inDoubt(now - hour, now - 2 * hour));
-    EXPECT_TRUE(inDoubt(now - hour, now + hour));  // the clock was ahead at that backup
-}
-
 // What lies in them has the same sizes and dates, and was not changed itself.
 TEST_F(Backup, noticesFoldersThatSwapNames) {
     const auto write = [&](const char* name, const char* content) {
@@ -500,6 +490,52 @@ TEST_F(Backup, noticesFoldersThatSwapNames) {
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
     write("data/new/version", "now");  // what was compared is settled for as long as it is the same
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 1U);
+}
+
+// Earlier programs have stored versions without a mark of their file.
+TEST_F(Backup, readsNothingAgainForWantOfAMark) {
+    struct Unmarked : Incremental {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            for (TxnItem& item : spec.items) item.attrib.dep.changeMark = 0;
+            return tlFlushTxnSpec(ctx, spec);
+        }
+    } unmarked;
+    struct Reader : StoredContents {
+        Rc compare(const std::shared_ptr<SessionObject>&, std::span<File> files) override {
+            compared += files.size();
+            return {};
+        }
+        std::size_t compared = 0;
+    } reader;
+    const auto write = [&](const char* name, const char* content) {
+        machine().write(name, content);
+        fs::last_write_time(machine().linuxPath(name), fs::file_time_type());
+    };
+    write("data/new/version", "new");
+    write("data/old/version", "old");
+    write("since/version", "new");
+    WrongClock clock;
+    {
+        BackupKinds kinds;
+        kinds.kinds[RequestType::incremental] = &unmarked;
+        const Present<BackupKinds> present(kinds);
+        clock.ahead = -60 * 60;  // its version is older than its last change
+        ASSERT_EQ(backUp(u"C:\\since\\").rc, Rc());
+        clock.ahead = 60 * 60;  // theirs are not
+        ASSERT_EQ(backUp(u"C:\\data\\").sent, 5U);
+    }
+    const Present<StoredContents> present(reader);
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
+    EXPECT_EQ(reader.compared, 0U);
+
+    const fs::path data = machine().linuxPath("data");
+    fs::rename(data / "new", data / "other");
+    fs::rename(data / "old", data / "new");
+    fs::rename(data / "other", data / "old");
+    ASSERT_EQ(backUp(u"C:\\data\\").rc, Rc());
+    EXPECT_EQ(reader.compared, 2U);  // what has taken their place looks the same
+    ASSERT_EQ(backUp(u"C:\\since\\").rc, Rc());
+    EXPECT_EQ(reader.compared, 3U);
 }
 
 // The server has what was read, whenever it was told to keep it.

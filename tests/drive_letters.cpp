@@ -6,7 +6,7 @@
 
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/registry.h"
-#include "vm/mount/drive_letters.h"
+#include "vm/mount/guest_places.h"
 
 using namespace zar;
 

@@ -93,7 +93,7 @@ protected:
         backup->fsName = vmFileSpaceOf(u"web");
         backup->machine.uuid = u"4d0e1d9e-0000-0000-0000-000000000001";
         backup->snapshot.time = formatText(u"202601%02d030405", ++day);
-        EXPECT_EQ(VmStartAPISession(session, backup->api, backup->libraryReady), Rc()) << engine.shown();
+        EXPECT_EQ(VmStartAPISession(session, backup->api), Rc()) << engine.shown();
         EXPECT_EQ(VmSetDATAndCTLMgmtClasses(*backup), Rc());
         VmFilespaceNews news;
         EXPECT_EQ(VmAddOrUpdateVmFilespace(*backup, u"KRVVM", news), Rc()) << engine.shown();

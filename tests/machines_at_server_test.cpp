@@ -25,13 +25,10 @@
 #include "vm/model/codes.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/job_services.h"
-#include "vm/mover/local_file_object.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
-#include "vm/restore/disk_groups.h"
 #include "vm/restore/disk_plan.h"
-#include "vm/restore/extent_lists.h"
 #include "vm/tables/control_files.h"
 #include "wire/query_verbs.h"
 #include "wire/restore_verbs.h"
@@ -77,7 +74,7 @@ protected:
         backup->fsName = vmFileSpaceOf(u"web");
         backup->machine.uuid = u"4d0e1d9e-0000-0000-0000-000000000001";
         backup->snapshot.time = time;
-        EXPECT_EQ(VmStartAPISession(session, backup->api, backup->libraryReady), Rc()) << engine.shown();
+        EXPECT_EQ(VmStartAPISession(session, backup->api), Rc()) << engine.shown();
         EXPECT_EQ(backup->turn.take(backup->vmName), Rc());
         EXPECT_EQ(VmSetDATAndCTLMgmtClasses(*backup), Rc());
         (void)VmIsCompressionEnabled(*backup);
@@ -384,7 +381,7 @@ TEST_F(MachinesAtServer, anotherMachineOfTheSameNameIsRefused) {
         next.vmName = u"web";
         next.fsName = vmFileSpaceOf(u"web");
         next.machine.uuid = machine;
-        ASSERT_EQ(VmStartAPISession(session, next.api, next.libraryReady), Rc());
+        ASSERT_EQ(VmStartAPISession(session, next.api), Rc());
         VmFilespaceNews news;
         EXPECT_EQ(VmAddOrUpdateVmFilespace(next, u"API:Wardel", news), Rc()) << "there is no backup";
     }
@@ -393,7 +390,7 @@ TEST_F(MachinesAtServer, anotherMachineOfTheSameNameIsRefused) {
     other.vmName = u"web";
     other.fsName = vmFileSpaceOf(u"web");
     other.machine.uuid = u"other";
-    ASSERT_EQ(VmStartAPISession(session, other.api, other.libraryReady), Rc());
+    ASSERT_EQ(VmStartAPISession(session, other.api), Rc());
     VmFilespaceNews news;
     EXPECT_EQ(VmAddOrUpdateVmFilespace(other, u"API:Wardel", news), rc::vmBackupFailed);
     ASSERT_FALSE(host.messages.empty());

@@ -104,7 +104,7 @@ Rc save(const std::shared_ptr<SessionObject>& session, std::vector<std::string> 
     VmObjInfo last, info;
     std::uint16_t since = 0;
     SentDisks sent;
-    Rc rc = VmStartAPISession(session, backup.api, backup.libraryReady);
+    Rc rc = VmStartAPISession(session, backup.api);
     if (rc.ok()) rc = backup.turn.take(backup.vmName);
     if (rc.ok()) rc = VmSetDATAndCTLMgmtClasses(backup);
     if (rc.ok()) (void)VmIsCompressionEnabled(backup);

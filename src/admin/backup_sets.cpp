@@ -1,10 +1,10 @@
 #include "admin/backup_sets.h"
 
+#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "admin/command_end.h"
 #include "admin/console.h"
 #include "admin/output.h"
 #include "admin/words.h"
@@ -16,6 +16,9 @@
 
 namespace zar {
 namespace {
+
+// How the server's commands end: a word of theirs beside the return codes.
+enum CommandEnd : std::int32_t { incomplete = 4, nothingFound = 8, refused = 12 };
 
 constexpr std::size_t longestName = 4096;
 

@@ -1,29 +1,226 @@
 #include "admin/command_loop.h"
 
 #include <algorithm>
+#include <optional>
+#include <string>
+#include <string_view>
 #include <utility>
 
+#include "admin/answer_stream.h"
 #include "admin/backup_sets.h"
-
-#include "admin/command_input.h"
 #include "admin/console.h"
 #include "admin/output.h"
-#include "admin/sending.h"
+#include "admin/response.h"
 #include "admin/sign_on.h"
+#include "admin/tables.h"
 #include "admin/words.h"
 #include "base/codes.h"
+#include "session/conversation/admin_commands.h"
+#include "session/conversation/server_questions.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "wire/command_answer.h"
 
 namespace zar {
 namespace {
 
-constexpr std::size_t mostMacros = 10, longestFileName = 101, longestWord = 30;
+enum class Echo : bool { no, yes };  // in batch mode and in macros
+
 constexpr Rc over = rc::refused;
+constexpr std::size_t longestCommand = 1500;  // it has fewer characters
+constexpr std::size_t longestLine = 1600, longestFileName = 101, longestWord = 30, longestAlias = 69;
+constexpr std::size_t mostMacros = 10;
 
 std::string firstWord(std::string_view text) {
     return admUpperOutsideQuotes(admGetWord(text, 1, longestWord));
 }
+
+// --- One command on its way to the server, and its answer ---
+
+Rc send(admState& state, std::string_view text, bool commit, bool confirm) {
+    return cuAdmCmd(*state.session, Secret(text), commit ? ImpliedCommit::yes : ImpliedCommit::no,
+                    confirm ? Confirmation::requested : Confirmation::none);
+}
+
+// The last row decides: "AliasHalt", a tab, and what stands for HALT.
+void takeAlias(admState& state, const std::string& row) {
+    const std::size_t tab = row.find('\t');
+    std::string alias = tab == row.npos ? std::string(longestAlias + 1, ' ') : row.substr(tab + 1);
+    if (alias.ends_with('\n')) alias.pop_back();
+    state.haltAlias = alias.size() > longestAlias ? "HALT" : admUpperOutsideQuotes(alias);
+}
+
+Rc admReadAliasHaltResponse(admState& state) {
+    AnswerStream stream(state);
+    while (stream.ok()) {
+        switch (static_cast<AnswerRecord>(stream.u8())) {
+            case AnswerRecord::text:
+            case AnswerRecord::consoleText:
+                stream.skip(stream.u16());
+                break;
+            case AnswerRecord::block:
+                stream.skip(10);
+                stream.skip(stream.u16());
+                break;
+            case AnswerRecord::table:
+                AnswerTable(stream, {.delimiter = '\t'}, [&](const std::string& row) {
+                    takeAlias(state, row);
+                }).print();
+                break;
+            case AnswerRecord::event:
+                (void)stream.event();
+                break;
+            case AnswerRecord::end: {
+                const Rc result = stream.u16();
+                (void)stream.u32();
+                return stream.ok() ? result : stream.result();
+            }
+            default:
+                break;
+        }
+    }
+    return stream.result();
+}
+
+Rc admQueryAliasHalt(admState& state) {
+    state.haltAlias = "HALT";
+    if (const Rc rc = send(state, "query option aliashalt", true, false); rc.failed()) return rc;
+    const Rc rc = admReadAliasHaltResponse(state);
+    if (rc.failed()) state.checkAliasHalt = false;
+    state.aliasCheckPending = false;
+    return rc;
+}
+
+// A server that stops answers nothing more. One that refuses says so.
+Rc halted(admState& state) {
+    if (cuGetAdmCmdResp(*state.session, state.responsePiece).failed()) return over;
+    state.responseAt = 0;
+    return ProcessCommandResponse(state);
+}
+
+// A server forgets with the session what was not committed: then the rest is worth nothing.
+Rc ensureSession(admState& state) {
+    const Rc rc = cuPing(*state.session);
+    if (rc.ok()) return rc;
+    const bool lost = std::exchange(state.uncommitted, false);
+    if (!signOnAgain(state)) {
+        raiseRc(state, rc);
+        admMsg(state, 8041, Output::console, state.maxRc);
+        return over;
+    }
+    if (lost) admRcMessage(state, rc);
+    return lost ? rc : rc::success;
+}
+
+// The command's result; -1 when the conversation is over. 1 when the administrator is to say yes
+// first, which only happens when `confirm` asks for it.
+Rc admSendCommand(admState& state, std::string_view text, Echo echo, bool confirm) {
+    if (const Rc rc = ensureSession(state); rc.failed()) return rc;
+    if (state.checkAliasHalt && state.aliasCheckPending) (void)admQueryAliasHalt(state);
+    if (state.ends) return over;
+
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    if (text.empty()) return {};
+    const Secret last = state.lastCommand;
+    if (text.substr(text.find_first_not_of(' ')) == "=")
+        text = last.reveal();
+    else
+        state.lastCommand = Secret(text);
+    if (text.empty()) return {};
+
+    const bool inMacro = !state.macros.empty();
+    const bool shown = state.echo || (echo == Echo::yes && (state.mode == AdminMode::batch || inMacro));
+    if (shown && !state.dataOnly) admMsg(state, 8000, Output::command, withoutPasswords(text));
+
+    const bool commits = !inMacro || state.itemCommit;
+    state.uncommitted = !commits;
+    if (const Rc rc = send(state, text, commits, confirm); rc.failed()) {
+        raiseRc(state, rc);
+        admRcMessage(state, rc);
+        return signOnAgain(state) ? rc : over;
+    }
+    const std::string word = firstWord(text);
+    const bool halts = word == "HALT" || (state.checkAliasHalt && !word.empty() && word == state.haltAlias);
+    return halts && !confirm ? halted(state) : ProcessCommandResponse(state);
+}
+
+// --- What is typed, over as many lines as it takes ---
+
+// What the loop ends a command with by itself.
+namespace loopRc {
+constexpr std::int32_t redirection = 11, input = 12, substitution = 13, macro = 16;
+}
+
+enum class Input {
+    command,  // may be empty
+    failed,   // the line could not be taken, and why was told
+    end,
+};
+
+constexpr std::string_view blanks = " \t\n\v\f\r";
+
+void prompt(admState& state, bool continued) {
+    const bool asked = (state.macros.empty() && inputIsTerminal()) || state.alwaysPrompt;
+    if (!asked) return;
+    if (continued) {
+        nlPrintf(18024);
+    } else {
+        nlPrintf(11281);
+        nlPrintf(18023, state.session->attr.serverName);
+    }
+    if (state.newlineAfterPrompt) nlPrintf(11281);
+    std::fflush(stdout);
+}
+
+// A text in quotes may go on in the next line, in quotes of the same kind.
+void join(std::string& command, std::string_view line) {
+    const std::size_t from = line.find_first_not_of(blanks), last = command.find_last_not_of(blanks);
+    const bool joins = from != line.npos && last != command.npos &&
+                       (line[from] == '"' || line[from] == '\'') && command[last] == line[from];
+    if (joins) {
+        command.resize(last);
+        line.remove_prefix(from + 1);
+    }
+    command += line;
+}
+
+Input fail(admState& state, std::string& command, MessageNumber why, std::size_t limit = 0) {
+    admMsg(state, why, Output::console, limit);
+    wipe(command.data(), command.size());
+    command.clear();
+    return Input::failed;
+}
+
+Input readCommand(admState& state, std::string& command) {
+    command.clear();
+    const bool inMacro = !state.macros.empty();
+    for (bool continued = false;;) {
+        prompt(state, continued);
+        std::optional<std::string> line =
+            inMacro ? readLine(state.macros.back().file.get()) : clcReadConsoleLine();
+        if (!line) {
+            if (!continued || !inMacro) return Input::end;
+            return fail(state, command, 8024);
+        }
+        if (state.outfileStream && !inMacro)
+            std::fprintf(state.outfileStream.get(), "%s\n", withoutPasswords(*line).c_str());
+        if (line->size() > longestLine) return fail(state, command, 8026, longestLine);
+        std::string text;
+        const Unclosed unclosed = admStripComments(*line, inMacro ? Comments::strip : Comments::keep, text);
+        wipe(line->data(), line->size());
+        if (unclosed == Unclosed::quote) return fail(state, command, 1043);
+        if (unclosed == Unclosed::comment) return fail(state, command, 8027);
+        const std::size_t last = text.find_last_not_of(blanks);
+        continued = last != text.npos && (text[last] == '\\' || text[last] == '-');
+        if (continued) text.resize(last);
+        join(command, text);
+        wipe(text.data(), text.size());
+        if (command.size() >= longestCommand) return fail(state, command, 8028, longestCommand);
+        if (!continued) return Input::command;
+    }
+}
+
+// --- One command after the other ---
 
 // What is in the string must not stay in memory.
 struct Wiped {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/files/printed.h"
 #include "base/messages/print.h"
 #include "base/trace/trace_console.h"
 #include "platform/files/run_time_files.h"

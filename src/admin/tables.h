@@ -5,10 +5,11 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "admin/answer_stream.h"
-#include "admin/cells.h"
+#include "wire/command_answer.h"
 
 namespace zar {
 
@@ -52,5 +53,25 @@ private:
     std::size_t gap_ = 0, longestHeading_ = 0;
     bool isList_ = false;
 };
+
+// --- The values of its cells, as people read them ---
+
+struct CellHeader {
+    CellType type{};
+    std::uint8_t decimals = 0;
+    std::uint16_t length = 0;
+
+    static CellHeader read(AnswerStream& stream);
+};
+
+// The text of the value that follows the header, in which "~" still ends lines. A value that its
+// type can't have is empty.
+std::string admFormatField(AnswerStream& stream, const CellHeader& header);
+
+// A decimal number rounded to so many places, half away from zero, with separators.
+std::string admFormatDecimal(std::string_view number, unsigned decimals);
+
+// Filled up with blanks to the width.
+std::string admAlignField(std::string_view text, std::size_t width, CellAlignment alignment);
 
 }  // namespace zar

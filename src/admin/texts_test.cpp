@@ -4,7 +4,6 @@
 #include <random>
 
 #include "admin/answer_stream.h"
-#include "admin/cells.h"
 #include "admin/console.h"
 #include "admin/options.h"
 #include "admin/response.h"

@@ -10,7 +10,7 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
-#include "base/messages/warning.h"
+#include "base/messages/messages.h"
 #include "object/file_names.h"
 #include "platform/files/links.h"
 #include "settings/client_options.h"

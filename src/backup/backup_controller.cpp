@@ -52,7 +52,6 @@ void QzcBackupController::bacSetStatusOutput(QzcStatusOutput* output, QzcTaskSta
 Rc QzcBackupController::bacInit(const Run& run) {
     if (!run.session || status_) return rc::invalidParameter;
     run_ = run;
-    time_.emplace();
     const SessionTable* sessions = current<SessionTable>();
     if (!sessions || sessions->threshold() >= 2) {
         limits_ = runLimitsOf(run.resourceUtil, sessTestFuncMap(*run.session, ServerFunction::version3_5));

@@ -30,7 +30,6 @@
 #include "backup/sending/consumer_dedup.h"
 #include "backup/sending/subfile_stage.h"
 #include "backup/transactions/transaction_queues.h"
-#include "backup/walk/own_times.h"
 #include "base/codes.h"
 #include "base/threads/fifo_queue.h"
 #include "base/threads/thread_manager.h"
@@ -156,7 +155,6 @@ private:
     Rc startThread(std::u16string_view name, auto routine);
     void joinThreads();
 
-    std::optional<OwnTime> time_;  // until nobody sends any more
     Run run_;
     RunLimits limits_{2, 1, std::chrono::seconds(45)};
     std::uint32_t maxProducers_ = 1;

@@ -89,8 +89,7 @@ struct ObjectFollower {
     virtual void afterCommit(txnConCtx&, const txnSpec&) {}
     // It may have something to add to what people hear.
     virtual void committed(txnConCtx&, const funcSpecInfo&, const TxnItem&, BackupEvent&) {}
-    virtual void failed(txnConCtx&, const funcSpecInfo&, const TxnItem&) {}
-    // Its turn never came: it failed before it was sent, or is not due yet (rc::success). Any thread.
+    // It failed, whether its turn came or not, or is not due yet (rc::success). Any thread.
     virtual void leftOut(const funcSpecInfo&, const fileSpec_t&, Rc /*why*/) {}
 };
 

@@ -97,8 +97,8 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     if (funcSpec.rc() != rc::runEnded) ctx.controller.bacSetRunRc(funcSpec.rc(), request.fileSpec);
 }
 
-// What is gone waits until all that is new in the run is stored. A snapshot is not needed for that, and it may
-// have been lost: then nobody knows what is gone.
+// What is gone waits until all that is new in the run is stored. A snapshot is not needed for that, and it
+// may have been lost: then nobody knows what is gone.
 bool waitsForOthers(txnConCtx& ctx, const funcSpecPtr& funcSpec) {
     if (funcSpec->gone.empty()) return false;
     endSteps(ctx, *funcSpec, funcSpec->rc().failed() || ctx.controller.bacIsAborted());

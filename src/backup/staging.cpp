@@ -4,7 +4,7 @@
 #include "base/current.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
-#include "base/trace/failed_step.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
 #include "platform/files/home.h"

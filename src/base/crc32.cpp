@@ -11,7 +11,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint32_t polynomial = 0x04C11DB7;
-constexpr std::uint32_t reflected = 0xEDB88320;
 
 // Row n holds what a byte adds to the CRC with n more bytes behind it, so that
 // eight bytes take one step.
@@ -34,19 +33,15 @@ constexpr Tables forwardTables = makeTables(
     },
     [](std::uint32_t byte) { return byte << 24; });
 
-constexpr Tables reflectedTables = makeTables(
+template <std::uint32_t polynomial>
+constexpr Tables reflectedBy = makeTables(
     [](std::uint32_t crc) {
-        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? reflected : 0);
+        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? polynomial : 0);
         return crc;
     },
     [](std::uint32_t byte) { return byte; });
-
-constexpr Tables castagnoliTables = makeTables(
-    [](std::uint32_t crc) {
-        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0x82F63B78 : 0);
-        return crc;
-    },
-    [](std::uint32_t byte) { return byte; });
+constexpr const Tables& reflectedTables = reflectedBy<0xEDB88320>;
+constexpr const Tables& castagnoliTables = reflectedBy<0x82F63B78>;
 
 static_assert(forwardTables[0][1] == 0x04C11DB7 && reflectedTables[0][1] == 0x77073096 &&
               castagnoliTables[0][1] == 0xF26B8303);

@@ -1,6 +1,5 @@
 #include "base/machine_guid.h"
 
-#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/uuid.h"
 #include "base/threads/named_mutex.h"

@@ -16,16 +16,17 @@
 #include <source_location>
 #include <span>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
+
+#include "platform/no_copy.h"
 
 namespace zar {
 
-class MemoryPool : public std::pmr::memory_resource {
+class MemoryPool : public std::pmr::memory_resource, NoCopy {
 public:
     // Data bytes come in blocks of about this many kilobytes, at least 2.
     explicit MemoryPool(std::size_t kilobytes = 2);
-    MemoryPool(const MemoryPool&) = delete;
-    MemoryPool& operator=(const MemoryPool&) = delete;
 
     // Aligned to 8 bytes; null when there is no memory, and a later call may succeed again.
     void* take(std::size_t size) noexcept;
@@ -70,5 +71,24 @@ const char16_t* mpStrDup(mpPool pool, std::u16string_view text);
 // The pool behind a number, for containers; null when there is none.
 MemoryPool* mpGetPool(mpPool pool);
 std::size_t mpGetPeakCount();  // the most pools that were alive at once
+
+// Keeps one copy of each distinct name, so that long lists of objects share
+// their directory names and compare them by address.
+class htTable {
+public:
+    // Names are kept in the given pool, which must outlive them, or in one of the table's own.
+    explicit htTable(MemoryPool* names = nullptr);
+    ~htTable();
+
+    // The stored text equal to the key, with a terminator behind it; it is stored
+    // when it is new. Its address is the same in every call.
+    std::u16string_view htLookupOrInsert(std::u16string_view key, bool* inserted = nullptr);
+    std::size_t size() const { return stored_.size(); }
+
+private:
+    MemoryPool own_;
+    MemoryPool& names_;
+    std::unordered_set<std::u16string_view> stored_;
+};
 
 }  // namespace zar

@@ -11,7 +11,6 @@
 #include "base/current.h"
 #include "base/linked_list.h"
 #include "base/memory_pool.h"
-#include "base/text/string_table.h"
 #include "base/trace/trace.h"
 
 namespace zar {

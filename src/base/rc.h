@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "platform/no_copy.h"
+
 namespace zar {
 
 // 0 is success. There is no conversion to bool: write ok() or failed().

@@ -11,7 +11,7 @@
 #include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
-#include "platform/files/mapped_writes.h"
+#include "platform/files/mappings.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"

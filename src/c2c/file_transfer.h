@@ -8,11 +8,16 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "c2c/open_folders.h"
 #include "session/transport/comm_object.h"
 #include "wire/client_action_verbs.h"
 
 namespace zar {
+
+// Which folders of a machine another client may reach: its owner opens them.
+struct OpenFolders {
+    std::vector<std::u16string> open;
+    std::vector<std::u16string> closed = {};  // within those, what is there for others than this client
+};
 
 // Remote names are paths as people type them on the agent's machine, local ones those of the engine.
 // rc::notOpened when the local file can't be opened; else what the agent says: rc::accessDenied for a file

@@ -10,8 +10,8 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/ds_date.h"
+#include "c2c/file_transfer.h"
 #include "c2c/machine_mounts.h"
-#include "c2c/open_folders.h"
 #include "session/transport/comm_object.h"
 #include "wire/vm_file_verbs.h"
 

@@ -2,14 +2,26 @@
 // programs have.
 #pragma once
 
+#include "base/codes.h"
 #include "base/rc.h"
 #include "session/transport/comm_object.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {
 
-Rc endRequest(CommObject& line, Rc result, int exitStatus = 0);
+inline Rc endRequest(CommObject& line, Rc result, int exitStatus = 0) {
+    verb::DiEndTxn end;
+    end.vote = result.ok() ? Vote::commit : Vote::abort;
+    end.reason = static_cast<std::uint16_t>(result.number());
+    end.errorCode = static_cast<std::uint32_t>(exitStatus);
+    if (const Rc rc = send(line, end); rc.failed()) return rc;
+    return line.flushVerbs();
+}
+
 // An abort is a failure, also one that tells no reason.
-Rc resultOf(const verb::DiEndTxn& end);
+inline Rc resultOf(const verb::DiEndTxn& end) {
+    const Rc reason(static_cast<std::int16_t>(end.reason));
+    return reason.ok() && end.vote == Vote::abort ? rc::abortedByUser : reason;
+}
 
 }  // namespace zar

@@ -14,9 +14,13 @@
 #include <future>
 #include <memory>
 #include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "c2c/agent_sign_on.h"
+#include "session/conversation/verb_party.h"
 
 namespace zar {
 
@@ -50,5 +54,39 @@ private:
     std::chrono::milliseconds keepAlive_ = std::chrono::minutes(5);
     std::vector<std::shared_ptr<Session>> sessions_;  // by handle, from 1 on; null: ended
 };
+
+// --- One question to several of them ---
+//
+// Each answers in its own time, and one that fails does not hold up the others.
+//
+//     std::vector<IcResponse> responses = {{anna}, {berta}};
+//     Rc rc = icGetResp(agents, question, {}, responses, [&](std::size_t who, const ReceivedVerb& answer) { …
+//     });
+
+struct IcResponse {
+    std::uint16_t handle = 0;  // of the session
+    std::uint16_t count = 0;   // of answers
+    Rc rc = {};                // what became of it: the agent's reason, or why the session failed
+};
+
+// What a question is about: which answers belong to it depends on that.
+struct IcSubject {
+    std::uint8_t subtype1 = 0, subtype2 = 0;
+};
+
+// Sees the answers one at a time, with the place of who gave it. A failure ends that agent's part.
+using TakeResponse = std::function<Rc(std::size_t who, const ReceivedVerb& answer)>;
+
+// rc::unexpected for a question without known answers, or when an agent gives others; then its own result is
+// rc::unexpected, too. How each agent has ended stands in its response.
+Rc icGetResp(C2C& agents, std::uint32_t request, IcSubject about, std::span<IcResponse> responses,
+             const std::function<Rc(CommObject& line)>& ask, const TakeResponse& take);
+
+template <class Request>
+Rc icGetResp(C2C& agents, const Request& request, IcSubject about, std::span<IcResponse> responses,
+             const TakeResponse& take) {
+    return icGetResp(
+        agents, Request::code, about, responses, [&](CommObject& line) { return send(line, request); }, take);
+}
 
 }  // namespace zar

@@ -7,7 +7,6 @@
 
 #include "c2c/codes.h"
 #include "c2c/request_end.h"
-#include "c2c/responses.h"
 #include "options/codes.h"
 #include "platform/test_speed.h"
 #include "session/session.h"

@@ -12,7 +12,7 @@
 #include "platform/files/files.h"
 #include "platform/system_info.h"
 #include "system/machine/file_subsystem.h"
-#include "system/machine/system_object_kinds.h"
+#include "system/machine/system_objects.h"
 #include "system/machine/temporary_shares.h"
 #include "system/paths/system_state_names.h"
 

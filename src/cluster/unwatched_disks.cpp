@@ -1,8 +1,8 @@
 #include "cluster/unwatched_disks.h"
 
 #include "base/text/format.h"
-#include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "cluster/disks.h"
 #include "system/machine/cluster.h"
 

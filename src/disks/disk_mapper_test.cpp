@@ -8,7 +8,6 @@
 #include "base/current.h"
 #include "disks/codes.h"
 #include "disks/nas_volumes.h"
-#include "disks/scsi_identity.h"
 #include "disks/virtual_disks.h"
 #include "disks/volume_map_file.h"
 #include "platform/errors.h"

@@ -6,7 +6,7 @@
 #include "base/files/files.h"
 #include "base/files/whole_file.h"
 #include "base/text/strings.h"
-#include "base/trace/failed_step.h"
+#include "base/trace/trace_diagnostics.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/parts.h"

@@ -52,7 +52,6 @@ struct EngineSettings {
 
 // What a program needs to know when the engine did not start.
 struct EngineReport {
-    bool messagesAvailable = false;   // it can issue messages itself
     bool messageGiven = false;        // people know what is wrong
     std::u16string optionsFile = {};  // the one that was read, or not found
 };

@@ -9,7 +9,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "engine/test_engine.h"
-#include "engine/trace_request.h"
+#include "engine/trace_verbs.h"
 
 namespace zar {
 namespace {

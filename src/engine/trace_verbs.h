@@ -5,9 +5,11 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "base/rc.h"
 #include "base/text/dates.h"
 #include "session/transport/pipe_transport.h"
 #include "wire/codes.h"
@@ -132,5 +134,18 @@ Rc sendTraceVerb(PipeTransport& pipe, const Verb& verb) {
         room.resize(VerbView::of(room)->size());
     return sendTraceBytes(pipe, room);
 }
+
+// --- Asking another process about its trace ---
+
+struct TraceReply {
+    TraceLevel level = TraceLevel::success;
+    std::string text;
+};
+
+// `items` as the command takes them: "TRACEFILE=C:\\trace.txt", or "ON" for a query. rc::notFound when no
+// process of that number listens to this user, rc::timedOut when it does not answer.
+enum class TraceRequest { enable, disable, query };
+Rc askForTrace(std::uint32_t process, TraceRequest request, std::span<const std::string> items,
+               TraceReply& reply);
 
 }  // namespace zar

@@ -18,7 +18,7 @@
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"
 #include "platform/files/files.h"
-#include "platform/files/mapped_writes.h"
+#include "platform/files/mappings.h"
 #include "platform/names/volume_names.h"
 #include "system/codes.h"
 

@@ -32,11 +32,6 @@ std::u16string fioOpenName(fileSpec_t& spec) {
     return spec.folder->nameOf(own);
 }
 
-const Folder* fioHeldFolder(const fileSpec_t& spec) {
-    const bool isHeld = spec.folder && spec.folder->isOpen() && pathOf(spec) == spec.folder->path();
-    return isHeld ? spec.folder.get() : nullptr;
-}
-
 FolderPtr fioOpenFolder(fileSpec_t spec, const Folder::Identity& seen, DWORD& error) {
     error = 0;
     fmResolveVolume(spec);

@@ -15,10 +15,8 @@ namespace zar {
 // which keeps its folder open. Without one it is the full name.
 std::u16string fioOpenName(fileSpec_t& spec);
 
-// The folder that the record's path names, if it is held open: null for others.
-const Folder* fioHeldFolder(const fileSpec_t& spec);
-// The same, also where the one above it is. Null with a Win32 code, as Folder::enter(), or without one where
-// neither is open.
+// The folder that the record's path names, if it or the one above it is held open. Null with a Win32 code, as
+// Folder::enter(), or without one where neither is open.
 FolderPtr fioOpenFolder(fileSpec_t spec, const Folder::Identity& seen, DWORD& error);
 // What that code means for a backup.
 Rc fioWhyNotOpened(DWORD error);

@@ -45,7 +45,7 @@ const PeopleThere& peopleAround(const DataHandle& object) {
 
 // Its accounts come back as well, or are there: numbers tell who it is.
 bool bringsItsPeople(const DataHandle& object, const AccountsOrigin& origin) {
-    return OwnersByNumber::stand() ||
+    return OwnersByNumber::stands() ||
            (object.run && (object.run->bringsOtherMachine() || object.run->source.bringsRoot(origin.depth)));
 }
 
@@ -58,7 +58,7 @@ bool isOfComputer(std::uint32_t computer, const AccountsOrigin& origin, const Ob
 // In another system's folder a number is one of its people, and somebody here may have it as well.
 void noteSharedNumber(DataHandle& object, const std::vector<std::uint8_t>& descriptor) {
     thread_local std::pair<std::uint32_t, std::string> lately;  // of one file after the other
-    if (OwnersByNumber::stand() || !object.run || !object.run->hasDestination() || !isRestoredByRoot())
+    if (OwnersByNumber::stands() || !object.run || !object.run->hasDestination() || !isRestoredByRoot())
         return;
     Sid owner;
     const std::uint32_t user =

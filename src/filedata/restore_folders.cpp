@@ -1,5 +1,7 @@
 #include "filedata/restore_folders.h"
 
+#include <array>
+#include <cstdint>
 #include <functional>
 #include <utility>
 
@@ -8,7 +10,6 @@
 #include "base/text/name_tests.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
-#include "filedata/last_cleared.h"
 #include "localdb/codes.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"
@@ -44,6 +45,25 @@ std::size_t volumeSize(View path) {
 
 std::size_t keyOf(View path) {
     return std::hash<View>()(path);
+}
+
+// Stands for the folder in which a restore has last removed what killed ones had left there.
+using Mark = std::array<std::uint64_t, 5>;
+
+Mark exchangeLast(const Mark& now) {
+    static std::mutex mutex;
+    static Mark last{};
+    const std::lock_guard guard(mutex);
+    return std::exchange(last, now);
+}
+
+// Notes this one, too. Each name of a list comes back by a run of its own, and the next one mostly lies in
+// the same folder: for this that is read once, and not as often as it has files.
+bool wasLastCleared(const Folder& folder) {
+    const struct statx& facts = folder.facts();
+    const Mark now{facts.stx_dev_major, facts.stx_dev_minor, facts.stx_ino,
+                   static_cast<std::uint64_t>(facts.stx_btime.tv_sec), facts.stx_btime.tv_nsec};
+    return exchangeLast(now) == now;
 }
 
 Rc whyNotEntered(DWORD error) {
@@ -244,6 +264,10 @@ bool RestoreFolders::lacksEntry(View folder) {
 std::set<std::u16string, std::greater<>> RestoreFolders::takeUnknown() {
     const std::lock_guard guard(mutex_);
     return std::exchange(unknown_, {});
+}
+
+void forgetLastCleared() {
+    exchangeLast({});
 }
 
 }  // namespace zar

@@ -91,4 +91,8 @@ private:
 // Of backups that a stranger could write. Only root can give their links away.
 bool linksLeadNowhere();
 
+// Another command begins, in a program that may live long: killed restores may have left something since in
+// the folder where that was removed last.
+void forgetLastCleared();
+
 }  // namespace zar

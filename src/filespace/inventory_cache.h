@@ -16,13 +16,7 @@ struct InventoryEntry {
     std::uint64_t value = 0;      // what the directory tree keeps beside the attributes
     AttribRecord attributes;
 
-    void fields(auto&& field) {
-        field("inspected", inspected);
-        field("", Gap<4>{});
-        field("value", value);
-        field("attributes", attributes);
-        field("", Gap<8>{});
-    }
+    void fields(auto&& field) { field(inspected, Gap<4>{}, value, attributes, Gap<8>{}); }
 };
 
 class baCache : public RunCache {

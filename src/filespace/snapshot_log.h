@@ -32,11 +32,7 @@ struct SnapdiffChange {
     std::uint32_t extendedCharacters = 0;  // 1: the path has some above 0x7F
 
     void fields(auto&& field) {
-        ZAR_EACH(field, action, type);
-        field("", Gap<3>{});
-        ZAR_EACH(field, modified, value, created);
-        field("", Gap<4>{});
-        field("extendedCharacters", extendedCharacters);
+        field(action, type, Gap<3>{}, modified, value, created, Gap<4>{}, extendedCharacters);
     }
 };
 
@@ -49,7 +45,7 @@ struct SnapdiffCounts {
     void count(SnapdiffAction action, SnapdiffType type);
 
     void fields(auto&& field) {
-        ZAR_EACH(field, dirCreates, fileCreates, dirModifies, fileModifies, dirDeletes, fileDeletes, others);
+        field(dirCreates, fileCreates, dirModifies, fileModifies, dirDeletes, fileDeletes, others);
     }
 };
 
@@ -73,13 +69,8 @@ struct SnapdiffControl {
     std::uint32_t resetBit = 0;  // 1: the log must begin anew
 
     void fields(auto&& field) {
-        ZAR_EACH(field, magic, versionMajor, versionMinor);
-        field("", Gap<6>{});
-        field("initialized", initialized);
-        field("", Gap<8>{});
-        ZAR_EACH(field, counts, baseSnapshot, diffSnapshot, volume, mountPoint, lastOpened);
-        field("", Gap<3>{});
-        ZAR_EACH(field, state, processId, resetBit);
+        field(magic, versionMajor, versionMinor, Gap<6>{}, initialized, Gap<8>{}, counts, baseSnapshot,
+              diffSnapshot, volume, mountPoint, lastOpened, Gap<3>{}, state, processId, resetBit);
     }
 };
 

@@ -84,10 +84,8 @@ struct ReadByPlugin {
 };
 
 // One provider's code and flags in the plug-in's record.
-void choose(ImageSending& sending, SnapshotProvider provider) {
+void choose(piImgSendIn& in, SnapshotProvider provider) {
     if (provider == SnapshotProvider::ruru) provider = SnapshotProvider::vss;  // its name of old
-    piImgSendIn& in = sending.in;
-    sending.choice = provider;
     in.snapshotFlags[0] = provider != SnapshotProvider::none;
     in.snapshotFlags[1] = provider == SnapshotProvider::vss;
     in.provider = provider == SnapshotProvider::vss        ? withVss
@@ -95,11 +93,6 @@ void choose(ImageSending& sending, SnapshotProvider provider) {
                   : provider == SnapshotProvider::jfs2     ? withJfs2
                                                            : noProvider;
     in.isStatic = in.provider == noProvider;
-}
-
-void makeDynamic(ImageSending& sending) {
-    choose(sending, SnapshotProvider::none);
-    sending.in.isStatic = 0;
 }
 
 void putCommand(char16_t (&field)[1280], std::uint32_t& blocked, const std::u16string& command,
@@ -157,18 +150,19 @@ const ieImageOptions* statementFor(const fileSpec_t& volume, const clientOptions
     return entry ? entry->details().imageOptions.get() : nullptr;
 }
 
-Rc decideHow(ImageSending& sending, const ImageObject& image, const ImageRequest& request,
+Rc decideHow(piImgSendIn& in, const ImageObject& image, const ImageRequest& request,
              const clientOptions& options) {
-    choose(sending, options.snapshotProviderImage);
+    choose(in, options.snapshotProviderImage);
     if (const ieImageOptions* const own = statementFor(image.source, options))
-        GetInclImageOptions(sending, *own, options);
-    if (request.dynamic) makeDynamic(sending);
+        GetInclImageOptions(in, *own, options);
+    if (request.dynamic || !request.snapshotVolume.empty()) {
+        choose(in, SnapshotProvider::none);
+        in.isStatic = 0;
+    }
     if (request.snapshotVolume.empty()) return {};
-    choose(sending, SnapshotProvider::none);
-    sending.in.isStatic = 0;
-    sending.in.hasSnapshotVolume = 1;
-    sending.in.snapshotVolumeValue = request.snapshotValue;
-    return putText(sending.in.snapshotVolume, request.snapshotVolume) ? rc::success : rc::nameTooLong;
+    in.hasSnapshotVolume = 1;
+    in.snapshotVolumeValue = request.snapshotValue;
+    return putText(in.snapshotVolume, request.snapshotVolume) ? rc::success : rc::nameTooLong;
 }
 
 // The volume's own statement goes before the options, unless a program has said otherwise for all.
@@ -221,35 +215,31 @@ std::u16string imageMatchName(const fileSpec_t& volume) {
     return fmGetRealFullName(volume) + u"\\IMGHL\\IMGLL";
 }
 
-void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options) {
-    const auto isFrom = [&](OptionId id, std::uint16_t source) {
-        return (sourceOfOption(options, id) & source) != 0;
+void GetInclImageOptions(piImgSendIn& in, const ieImageOptions& own, const clientOptions& options) {
+    const auto says = [&](OptionId id) {
+        return own.given(id) && sourceOfOption(options, id) != optionSource::application;
     };
-    const auto isFree = [&](OptionId id) { return sourceOfOption(options, id) != optionSource::application; };
-    const bool providerIsFree = !isFrom(OptionId::snapshotProviderImage, optionSource::application);
-    piImgSendIn& in = sending.in;
-    if (own.given(OptionId::snapshotProviderImage) && providerIsFree)
-        choose(sending, own.values.snapshotProviderImage);
-    if (own.given(OptionId::postSnapshotCmd) && isFree(OptionId::postSnapshotCmd))
+    if (own.given(OptionId::snapshotProviderImage) &&
+        (sourceOfOption(options, OptionId::snapshotProviderImage) & optionSource::application) == 0)
+        choose(in, own.values.snapshotProviderImage);
+    if (says(OptionId::postSnapshotCmd))
         putCommand(in.postCmd, in.postCmdBlocked, own.values.postSnapshotCmd, own.values.postSnapshotCleared);
-    if (own.given(OptionId::preSnapshotCmd) && isFree(OptionId::preSnapshotCmd))
+    if (says(OptionId::preSnapshotCmd))
         putCommand(in.preCmd, in.preCmdBlocked, own.values.preSnapshotCmd, own.values.preSnapshotCleared);
-    if (own.given(OptionId::imageGapSize) && isFree(OptionId::imageGapSize))
-        in.gapSize = own.values.imageGapSize;
+    if (says(OptionId::imageGapSize)) in.gapSize = own.values.imageGapSize;
 }
 
 Rc imgSelective(ImageObject& image, const ImageRequest& request) {
     if (const Rc rc = image.imgOpen(); rc.failed()) return rc;
     const Options options = image.session().options();
-    const auto sending = std::make_unique<ImageSending>();
-    Rc rc = fillFixedFields(sending->in, image, request, *options);
-    if (rc.ok()) rc = decideHow(*sending, image, request, *options);
+    const auto in = std::make_unique<piImgSendIn>();
+    Rc rc = fillFixedFields(*in, image, request, *options);
+    if (rc.ok()) rc = decideHow(*in, image, request, *options);
     piImgSendOut out{};
     if (rc.ok()) {
         ZAR_TRACE(TR_IMAGE, "imgSelective(): volume '%s%s', provider %u, static %u, gap %u KB",
-                  image.source.fs, image.source.hl, sending->in.provider, sending->in.isStatic,
-                  sending->in.gapSize);
-        rc = image.call<imageEntry::Send>(imageEntry::send, &sending->in, &out, &ImageCallback);
+                  image.source.fs, image.source.hl, in->provider, in->isStatic, in->gapSize);
+        rc = image.call<imageEntry::Send>(imageEntry::send, in.get(), &out, &ImageCallback);
     }
     ZAR_TRACE(TR_IMAGE, "Exit imgSelective rc :%d", rc);
     const Rc closed = image.imgClose();

@@ -41,17 +41,11 @@ public:
     std::unique_ptr<ObjectSource> sourceOf(const TxnItem& item) override;
 };
 
-// The records of one backup, ready for the plug-in.
-struct ImageSending {
-    piImgSendIn in{};
-    SnapshotProvider choice = SnapshotProvider::none;
-};
-
 // Fills the record and has the plug-in read the volume. The image object is ready, but not open.
 Rc imgSelective(ImageObject& image, const ImageRequest& request);
 
 // What a statement INCLUDE.IMAGE says of the volume, where nobody has said otherwise on the way here.
-void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options);
+void GetInclImageOptions(piImgSendIn& in, const ieImageOptions& own, const clientOptions& options);
 
 // The name that INCLUDE.IMAGE and EXCLUDE.IMAGE are matched with.
 std::u16string imageMatchName(const fileSpec_t& volume);

@@ -42,8 +42,7 @@ void raiseProcessCode(const piImgCallbackMsg& message) {
         if (message.message != 0)
             raiseGlobalRC(MessageNumber::computed(static_cast<std::uint32_t>(message.message)));
     } else if (message.rc != 0) {
-        const MessageNumber number = QzcRCMap::ccMap(Rc(message.rc));
-        raiseGlobalRC(number);
+        raiseGlobalRC(QzcRCMap::ccMap(Rc(message.rc)));
     }
 }
 

@@ -133,9 +133,7 @@ Rc ImageObject::imgBeginQuery() {
 }
 
 Rc ImageObject::imgGetNextResp(piImgQueryResp& answer) {
-    piImgNextIn in{};
-    in.version = 1;
-    in.handle = handle_;
+    const piImgNextIn in{{1, handle_}, {}};
     const Rc rc = ask(imageEntry::getQueryResp, in, answer);
     return rc == hasResponse && answer.objectInfoLength > sizeof answer.objectInfo ? rc::systemError : rc;
 }

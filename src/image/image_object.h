@@ -21,7 +21,6 @@
 #include "base/text/ds_date.h"
 #include "base/trace/trace_flags.h"
 #include "image/image_records.h"
-#include "image/plugin_server.h"
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
 #include "options/codes.h"

@@ -7,7 +7,7 @@
 
 #include "restore/image_record.h"
 #include "snapshot/plugin_records.h"
-#include "system/plugins/plugin_fields.h"
+#include "system/plugins/plugin_description.h"
 
 namespace zar {
 

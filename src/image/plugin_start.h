@@ -1,4 +1,4 @@
-// What plug-ins of all types are told when work with them begins.
+// What plug-ins of all types are told when work with them begins, and who answers what they ask meanwhile.
 //
 //     Wiped<piImgInitBlock> in;
 //     std::unique_ptr<PiObj> plugin = startPlugin(PluginType::image, in, answer, session, rc);
@@ -6,14 +6,18 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/codes.h"
+#include "image/plugin_services.h"
 #include "session/session.h"
 #include "snapshot/plugin_records.h"
+#include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/machine/sys_info.h"
 #include "system/plugins/plugins.h"
@@ -79,6 +83,43 @@ std::unique_ptr<PiObj> startPlugin(PluginType type, Start& in, Answer& answer, c
     arguments.push_back(nullptr);
     in.arguments = arguments.data();
     return rc.ok() ? beginWith(type, &in, &answer, rc) : nullptr;
+}
+
+// Who answers a plug-in while it is called. Plug-ins call on the thread that called them, so the thread
+// knows whose conversation it is:
+//
+//     const ServesPlugin serves(*this);
+//     rc = entry(&in, &out);         may call store, fetch and list of this object
+class PluginServer {
+public:
+    virtual ~PluginServer() = default;
+    using Take = std::function<void(const PluginObject&)>;
+
+    virtual Rc store(const PluginSource& source) = 0;
+    virtual Rc fetch(std::uint64_t id, const PluginTarget& target) = 0;
+    virtual Rc list(std::uint8_t state, const Take& take) = 0;
+};
+
+class ServesPlugin {
+public:
+    explicit ServesPlugin(PluginServer& server);
+    ~ServesPlugin();
+    ServesPlugin(const ServesPlugin&) = delete;
+    ServesPlugin& operator=(const ServesPlugin&) = delete;
+
+private:
+    PluginServer* const before_;
+};
+
+// What plug-ins get of the engine.
+const ClientUtil& clientUtil();
+
+// Plug-ins answer 16 bits, which count as a signed number.
+template <class Entry, class... Records>
+Rc callPlugin(PluginServer& server, Entry* entry, Records*... records) {
+    if (!entry) return rc::functionMissing;
+    const ServesPlugin serves(server);
+    return Rc(std::int32_t{entry(records...)});
 }
 
 }  // namespace zar

@@ -70,7 +70,6 @@ private:
 
     const std::chrono::milliseconds patience_;
     std::unique_ptr<PipeTransport> pipe_;
-    std::u16string sessionPipe_;
     std::uint32_t generation_ = 0;
     bool reconnecting_ = false;
 };

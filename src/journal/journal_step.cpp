@@ -212,10 +212,6 @@ void JournalStep::serverLoses(SessionObject& session) {
     (void)connection->jnlPing();  // before anything is lost
 }
 
-void JournalStep::failed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item) {
-    leftOut(funcSpec, item.fileSpec, item.status);
-}
-
 void JournalStep::leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) {
     if (JournaledRequest* const journal = journalOf(funcSpec.request)) journal->leave(fileSpec, why);
 }

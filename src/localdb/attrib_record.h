@@ -13,18 +13,14 @@ struct AttribRecord {
     attrib_t attrib;
 
     void fields(auto&& field) {
-        ZAR_EACH(field, attrib.os, attrib.fs, attrib.client);
-        field("", Gap<5>{});
-        ZAR_EACH(field, attrib.fileSize, attrib.type);
-        field("", Gap<14>{});
-        ZAR_EACH(field, attrib.mcNum, attrib.cgNum, attrib.flags, attrib.encrAlg, attrib.flags2, attrib.build,
-                 attrib.mod, attrib.attrOnly);
-        field("", Gap<17>{});
+        field(attrib.os, attrib.fs, attrib.client, Gap<5>{}, attrib.fileSize, attrib.type, Gap<14>{},
+              attrib.mcNum, attrib.cgNum, attrib.flags, attrib.encrAlg, attrib.flags2, attrib.build,
+              attrib.mod, attrib.attrOnly, Gap<17>{});
 
-        field("attribVersion", attrib.dep.attribVersion);
+        field(attrib.dep.attribVersion);
         std::uint8_t specialSize = 0;
         if (attrib.dep.special) specialSize = static_cast<std::uint8_t>(attrib.dep.special->size());
-        field("specialSize", specialSize);
+        field(specialSize);
         if (specialSize == 0)
             dependentFields(field, attrib.dep);
         else
@@ -35,19 +31,18 @@ private:
     static constexpr std::size_t dependentSize = 246;  // behind its version and special size
 
     static void dependentFields(auto&& field, depAttrib_t& dep) {
-        ZAR_EACH(field, dep.securityCRC, dep.legacySecurityCRC, dep.SDSizes.dwOwnerSidSize,
-                 dep.SDSizes.dwGroupSidSize, dep.SDSizes.dwDaclSize, dep.SDSizes.dwSaclSize,
-                 dep.dwSecDescSize, dep.dwFileAttributes, dep.ftCreationTime, dep.ftLastAccessTime,
-                 dep.ftLastWriteTime, dep.DOW_wr_time, dep.DOW_wr_date, dep.changeMark,
-                 dep.AltStreamSizes.dwAfpResourceSize, dep.AltStreamSizes.dwAfpAfpInfoSize,
-                 dep.AltStreamSizes.dwAfpInfoSize, dep.AltStreamSizes.dwAfpIndIndexSize,
-                 dep.AltStreamSizes.dwAfpDesktopSize, dep.bInUTF8, dep.bDblByteChars, dep.shareCRC,
-                 dep.ShrSizes.dwMachNameLen, dep.ShrSizes.dwShrNameLen, dep.ShrSizes.dwShrBuffLen,
-                 dep.sparseSDBSize, dep.bVolMountPoint, dep.repasrseSDBSize, dep.MSDfsSDBSize,
-                 dep.bMSDfsJunction, dep.bNTBackupFormat, dep.bContainsSecurity, dep.totalBackupStreamSize,
-                 dep.numberOfNamedStreams, dep.totalNamedStreamSize, dep.objFileType, dep.objDrive,
-                 dep.cAlternateFileName, dep.vorrelChangeTime, dep.hardLinksHash, dep.parvexReparceCRC);
-        field("", Gap<dependentSize - 190>{});
+        field(dep.securityCRC, dep.legacySecurityCRC, dep.SDSizes.dwOwnerSidSize, dep.SDSizes.dwGroupSidSize,
+              dep.SDSizes.dwDaclSize, dep.SDSizes.dwSaclSize, dep.dwSecDescSize, dep.dwFileAttributes,
+              dep.ftCreationTime, dep.ftLastAccessTime, dep.ftLastWriteTime, dep.DOW_wr_time, dep.DOW_wr_date,
+              dep.changeMark, dep.AltStreamSizes.dwAfpResourceSize, dep.AltStreamSizes.dwAfpAfpInfoSize,
+              dep.AltStreamSizes.dwAfpInfoSize, dep.AltStreamSizes.dwAfpIndIndexSize,
+              dep.AltStreamSizes.dwAfpDesktopSize, dep.bInUTF8, dep.bDblByteChars, dep.shareCRC,
+              dep.ShrSizes.dwMachNameLen, dep.ShrSizes.dwShrNameLen, dep.ShrSizes.dwShrBuffLen,
+              dep.sparseSDBSize, dep.bVolMountPoint, dep.repasrseSDBSize, dep.MSDfsSDBSize,
+              dep.bMSDfsJunction, dep.bNTBackupFormat, dep.bContainsSecurity, dep.totalBackupStreamSize,
+              dep.numberOfNamedStreams, dep.totalNamedStreamSize, dep.objFileType, dep.objDrive,
+              dep.cAlternateFileName, dep.vorrelChangeTime, dep.hardLinksHash, dep.parvexReparceCRC,
+              Gap<dependentSize - 190>{});
     }
 
     void specialFields(auto&& field, std::size_t specialSize) {
@@ -55,8 +50,7 @@ private:
         specialSize = std::min(specialSize, bytes.size());
         auto& special = attrib.dep.special;
         if (special) std::copy_n(special->begin(), specialSize, bytes.begin());
-        field("special", bytes);
-        field("", Gap<dependentSize - depAttrib_t::specialLimit>{});
+        field(bytes, Gap<dependentSize - depAttrib_t::specialLimit>{});
         if (!special)
             special =
                 std::make_shared<const std::vector<std::uint8_t>>(bytes.begin(), bytes.begin() + specialSize);

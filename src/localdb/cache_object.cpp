@@ -2,12 +2,10 @@
 
 #include <algorithm>
 
-#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "localdb/btree.h"
-#include "localdb/codes.h"
 
 namespace zar {
 
@@ -24,13 +22,7 @@ struct OwnerRecord {
     std::uint8_t versionMajor = 1;
     std::uint8_t versionMinor = 0;
 
-    void fields(auto&& field) {
-        field("dbid", dbid);
-        field("", Gap<1>{});
-        field("magic", recordMagicNumber);
-        field("versionMajor", versionMajor);
-        field("versionMinor", versionMinor);
-    }
+    void fields(auto&& field) { field(dbid, Gap<1>{}, recordMagicNumber, versionMajor, versionMinor); }
 };
 constexpr std::size_t ownerRecordSize = 6;
 

@@ -203,12 +203,7 @@ struct Sample {
 
     template <class Visitor>
     void fields(Visitor&& field) {
-        field("action", action);
-        field("bytes", bytes);
-        field("", Gap<1>{});
-        field("narrow", narrow);
-        field("wide", wide);
-        field("number", number);
+        field(action, bytes, Gap<1>{}, narrow, wide, number);
     }
 };
 

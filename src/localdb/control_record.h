@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <vector>
 
-#include "base/codes.h"
 #include "localdb/db_disk.h"
 #include "localdb/format.h"
 

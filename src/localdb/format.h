@@ -48,8 +48,8 @@ struct ControlHeader {
     std::uint16_t dbDataLen = 0;
 
     void fields(auto&& field) {
-        ZAR_EACH(field, dbMagic, versionMajor, versionMinor, dbState, rootOffset, indexArraySize,
-                 currentIXCount, lastIndex, lastNDRec, dbKeyLen, dbDataLen);
+        field(dbMagic, versionMajor, versionMinor, dbState, rootOffset, indexArraySize, currentIXCount,
+              lastIndex, lastNDRec, dbKeyLen, dbDataLen);
     }
 };
 inline constexpr std::size_t controlHeaderSize = 36;
@@ -63,13 +63,9 @@ struct SlotHeader {
     std::uint32_t nodeSize = 0;
     std::uint64_t slotLength = 0;
     std::uint32_t state = 0;  // 1: free
-    std::uint32_t subscript = 0;
+    std::uint32_t ixaSubscript = 0;
 
-    void fields(auto&& field) {
-        field("magic", slotMagic);
-        ZAR_EACH(field, nodeSize, slotLength, state);
-        field("ixaSubscript", subscript);
-    }
+    void fields(auto&& field) { field(slotMagic, nodeSize, slotLength, state, ixaSubscript); }
 };
 inline constexpr std::size_t slotHeaderSize = 24;
 inline constexpr std::uint32_t freeSlot = 1;
@@ -80,10 +76,7 @@ struct NodeBase {
     std::uint16_t reserved = 0;
     std::array<std::uint32_t, maxEntries + 1> branches{};  // subscripts; 0: no child
 
-    void fields(auto&& field) {
-        ZAR_EACH(field, count, reserved);
-        for (std::uint32_t& branch : branches) field("branches", branch);
-    }
+    void fields(auto&& field) { field(count, reserved, branches); }
 };
 inline constexpr std::size_t nodeBaseSize = 72;  // with the header
 

@@ -1,16 +1,16 @@
 #include "localdb/fs_statistics.h"
 
 #include <algorithm>
-
 #include <cstdlib>
 #include <mutex>
 
 #include "base/codes.h"
 #include "base/environment.h"
 #include "base/files/files.h"
-#include "base/files/stanza_values.h"
 #include "base/text/format.h"
 #include "platform/names/path_map.h"
+#include "platform/registry/profile.h"
+#include "platform/system_info.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -41,6 +41,30 @@ constexpr auto& rowOf(FsStatKey key) {
 std::mutex& turn() {
     static std::mutex mutex;
     return mutex;
+}
+
+// A value of an INI file has at most 1060 characters, with "%NAME%" replaced by the environment variable
+// NAME; it is empty when neither the file nor the default has one.
+constexpr DWORD valueRoom = 1061;
+
+std::u16string psGetStanzaValue(const std::u16string& section, const std::u16string& key,
+                                const std::u16string& otherwise, const std::u16string& file) {
+    std::u16string value(valueRoom, u'\0');
+    value.resize(GetPrivateProfileStringW(section.c_str(), key.c_str(), otherwise.c_str(), value.data(),
+                                          valueRoom, file.c_str()));
+    if (value.find(u'%') == std::u16string::npos) return value;
+    std::u16string expanded(valueRoom, u'\0');
+    const DWORD needed = ExpandEnvironmentStringsW(value.c_str(), expanded.data(), valueRoom);
+    if (needed == 0 || needed > valueRoom) return value;  // longer than a value can be
+    expanded.resize(needed - 1);
+    return expanded;
+}
+
+// An empty value is not written; false then and when the file can't be written.
+bool psWriteStanzaValue(const std::u16string& section, const std::u16string& key, std::u16string_view value,
+                        const std::u16string& file) {
+    return !value.empty() && WritePrivateProfileStringW(section.c_str(), key.c_str(),
+                                                        std::u16string(value).c_str(), file.c_str());
 }
 
 }  // namespace

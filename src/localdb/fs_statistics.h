@@ -71,7 +71,6 @@ public:
     std::uint64_t cacheDBSize = 0;
 
     // Of the run alone.
-    std::uint64_t longestDirName = 0;
     std::uint32_t scannedDirs = 0, scannedFiles = 0;
     void count(const DirectoryFigures& directory);
 

@@ -18,13 +18,7 @@ struct MigrationEntry {
     std::array<std::uint32_t, 4> values{};  // the caller's
     std::uint32_t inspected = 0;
 
-    void fields(auto&& field) {
-        field("name", nameIndex);
-        field("attributes", attributes);
-        for (std::uint32_t& value : values) field("value", value);
-        field("inspected", inspected);
-        field("", Gap<4>{});
-    }
+    void fields(auto&& field) { field(nameIndex, attributes, values, inspected, Gap<4>{}); }
 };
 
 class baCacheMigr : public RunCache {

@@ -84,8 +84,8 @@ bool Node::accept(std::size_t imageSize, std::size_t dataSize, std::uint32_t sub
     base_.fields(RecordReader(in));
     const unsigned entries = base_.count;
     base_.count = 0;
-    if (!in.ok() || header.slotMagic != magic || header.state == freeSlot || header.subscript != subscript_ ||
-        header.nodeSize != imageSize || entries > maxEntries)
+    if (!in.ok() || header.slotMagic != magic || header.state == freeSlot ||
+        header.ixaSubscript != subscript_ || header.nodeSize != imageSize || entries > maxEntries)
         return false;
 
     // A node has a child beside each entry or none at all.
@@ -119,7 +119,7 @@ ByteView Node::image(std::uint64_t slotLength) {
     if (!image_) resizeRoom(size());
     ByteWriter out({bytes(), nodeBaseSize}, ByteOrder::little);
     SlotHeader header{
-        .nodeSize = static_cast<std::uint32_t>(size()), .slotLength = slotLength, .subscript = subscript_};
+        .nodeSize = static_cast<std::uint32_t>(size()), .slotLength = slotLength, .ixaSubscript = subscript_};
     header.fields(RecordWriter(out));
     base_.fields(RecordWriter(out));
     std::uint64_t running = checkOfBase(subscript_, bytes());

@@ -27,10 +27,7 @@ struct Record {
     std::uint64_t sequence = 0;
     dsDate lastUpdate;
 
-    void fields(auto&& field) {
-        ZAR_EACH(field, server, node, dataType, fileSpace, sequence, lastUpdate);
-        field("", Gap<9>{});
-    }
+    void fields(auto&& field) { field(server, node, dataType, fileSpace, sequence, lastUpdate, Gap<9>{}); }
 };
 
 // In the owner's data of the file; its numbers are big-endian.
@@ -45,8 +42,8 @@ struct Control {
     std::uint32_t reserved = 0;
 
     void fields(auto&& field) {
-        ZAR_EACH(field, initialized, uiVersion, ulMaxDBSize, ulNextItem, keyLength, recordLength,
-                 creationTime, resetTime, reserved);
+        field(initialized, uiVersion, ulMaxDBSize, ulNextItem, keyLength, recordLength, creationTime,
+              resetTime, reserved);
     }
 };
 constexpr std::size_t controlSize = 43;

@@ -6,16 +6,11 @@
 //         std::uint64_t modified = 0;
 //         NarrowText<65> server;            // 65 bytes, the last one always zero
 //
-//         template <class Visitor>
-//         void fields(Visitor&& field) {
-//             field("action", action);
-//             field("", Gap<4>{});          // zero when written, passed over when read
-//             ZAR_EACH(field, modified, server);
-//         }
+//         void fields(auto&& field) { field(action, Gap<4>{}, modified, server); }
 //     };
 //
-// writeRecord and readRecord go by that list, recordSize adds it up. Numbers
-// are little-endian unless the call says otherwise.
+// writeRecord and readRecord go by that list. A gap is zero when written, and
+// passed over when read. Numbers are little-endian unless the call says otherwise.
 #pragma once
 
 #include <algorithm>
@@ -23,10 +18,8 @@
 #include <concepts>
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <type_traits>
 
-#include "base/named_fields.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 
@@ -53,42 +46,47 @@ class RecordWriter {
 public:
     explicit RecordWriter(ByteWriter& out) : out_(out) {}
 
-    template <std::unsigned_integral T>
-    void operator()(const char*, const T& value) {
-        out_.number(value);
-    }
+    void operator()(auto&&... values) { (put(values), ...); }
+
+private:
     template <class T>
-    requires std::is_enum_v<T>
-    void operator()(const char*, const T& value) {
-        out_.number(static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(value));
+        requires(std::integral<T> || std::is_enum_v<T>)
+    void put(const T& value) {
+        out_.number(static_cast<std::make_unsigned_t<T>>(value));
     }
-    template <class Byte, std::size_t count>
-    requires(sizeof(Byte) == 1) void operator()(const char*, const std::array<Byte, count>& value) {
-        out_.put({reinterpret_cast<const std::uint8_t*>(value.data()), count});
+    template <class T, std::size_t count>
+    void put(const std::array<T, count>& values) {
+        for (const T& value : values) put(value);
     }
-    void operator()(const char*, const dsDate& value) { out_.put(value.bytes()); }
+    template <std::size_t count>
+    void put(const std::array<std::uint8_t, count>& bytes) {
+        out_.put(bytes);
+    }
+    void put(const bool& value) { out_.u8(value); }
+    void put(const dsDate& value) { out_.put(value.bytes()); }
     // Text that does not fit, or that a reader would cut at a zero inside, fails the record.
     template <std::size_t bytes>
-    void operator()(const char*, const NarrowText<bytes>& value) {
+    void put(const NarrowText<bytes>& value) {
         if (value.text.size() >= bytes || value.text.find('\0') != std::string::npos) return out_.fail();
         out_.put({reinterpret_cast<const std::uint8_t*>(value.text.data()), value.text.size()});
         out_.zeros(bytes - value.text.size());
     }
     template <std::size_t units>
-    void operator()(const char*, const WideText<units>& value) {
+    void put(const WideText<units>& value) {
         if (value.text.size() >= units || value.text.find(u'\0') != std::u16string::npos) return out_.fail();
         for (const char16_t unit : value.text) out_.u16(unit);
         out_.zeros(2 * (units - value.text.size()));
     }
     template <std::size_t bytes>
-    void operator()(const char*, Gap<bytes>) {
+    void put(Gap<bytes>) {
         out_.zeros(bytes);
     }
     template <class T>
-    requires requires(T& record, RecordWriter& self) { record.fields(self); }
-    void operator()(const char*, T& record) { record.fields(*this); }
+        requires requires(T& record, RecordWriter& self) { record.fields(self); }
+    void put(T& record) {
+        record.fields(*this);
+    }
 
-private:
     ByteWriter& out_;
 };
 
@@ -96,46 +94,50 @@ class RecordReader {
 public:
     explicit RecordReader(ByteReader& in) : in_(in) {}
 
-    template <std::unsigned_integral T>
-    void operator()(const char*, T& value) {
-        value = in_.number<T>();
-    }
+    void operator()(auto&&... values) { (take(values), ...); }
+
+private:
     template <class T>
-    requires std::is_enum_v<T>
-    void operator()(const char*, T& value) {
-        value = static_cast<T>(in_.number<std::make_unsigned_t<std::underlying_type_t<T>>>());
+        requires(std::integral<T> || std::is_enum_v<T>)
+    void take(T& value) {
+        value = static_cast<T>(in_.number<std::make_unsigned_t<T>>());
     }
-    template <class Byte, std::size_t count>
-    requires(sizeof(Byte) == 1) void operator()(const char*, std::array<Byte, count>& value) {
-        const ByteView bytes = in_.take(count);
-        if (bytes.size() == count) std::memcpy(value.data(), bytes.data(), count);
+    template <class T, std::size_t count>
+    void take(std::array<T, count>& values) {
+        for (T& value : values) take(value);
     }
-    void operator()(const char*, dsDate& value) {
+    template <std::size_t count>
+    void take(std::array<std::uint8_t, count>& bytes) {
+        std::ranges::copy(in_.take(count), bytes.begin());
+    }
+    void take(bool& value) { value = in_.u8() != 0; }
+    void take(dsDate& value) {
         dsDate::Bytes bytes{};
-        (*this)("", bytes);
+        take(bytes);
         value = dsDate::fromBytes(bytes);
     }
     template <std::size_t bytes>
-    void operator()(const char*, NarrowText<bytes>& value) {
+    void take(NarrowText<bytes>& value) {
         const ByteView field = in_.take(bytes);
         value.text.assign(reinterpret_cast<const char*>(field.data()), field.size());
         value.text.resize(std::min(value.text.find('\0'), field.size()));
     }
     template <std::size_t units>
-    void operator()(const char*, WideText<units>& value) {
+    void take(WideText<units>& value) {
         value.text.resize(units);
         for (char16_t& unit : value.text) unit = in_.u16();
         value.text.resize(std::min(value.text.find(u'\0'), value.text.size()));
     }
     template <std::size_t bytes>
-    void operator()(const char*, Gap<bytes>) {
+    void take(Gap<bytes>) {
         in_.skip(bytes);
     }
     template <class T>
-    requires requires(T& record, RecordReader& self) { record.fields(self); }
-    void operator()(const char*, T& record) { record.fields(*this); }
+        requires requires(T& record, RecordReader& self) { record.fields(self); }
+    void take(T& record) {
+        record.fields(*this);
+    }
 
-private:
     ByteReader& in_;
 };
 

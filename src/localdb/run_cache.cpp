@@ -1,11 +1,9 @@
 #include "localdb/run_cache.h"
 
-#include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace_diagnostics.h"
-#include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"

@@ -59,7 +59,7 @@ Rc SlotTable::visitAll(DbFile& file, const ControlHeader& control, std::uint64_t
         if (rc == rc::finished || (rc.ok() && !readRecord(bytes, header))) return rc::dbCorrupt;
         if (rc.failed()) return rc;
         if (header.slotMagic != magic || header.slotLength > fileSize - end_ ||
-            !accept(header.subscript, end_, header.slotLength, header.nodeSize, header.state == freeSlot))
+            !accept(header.ixaSubscript, end_, header.slotLength, header.nodeSize, header.state == freeSlot))
             return rc::dbCorrupt;
     }
     // A file that was cut between two slots ends in the wrong one.
@@ -180,7 +180,7 @@ void SlotTable::placeRest() {
 }
 
 SlotHeader SlotTable::freeHeader(const Slot& slot, std::uint32_t subscript) {
-    return {.nodeSize = slot.length, .slotLength = slot.length, .state = freeSlot, .subscript = subscript};
+    return {.nodeSize = slot.length, .slotLength = slot.length, .state = freeSlot, .ixaSubscript = subscript};
 }
 
 void SlotTable::describe(ControlHeader& control) const {

@@ -5,16 +5,18 @@
 #pragma once
 
 #include <atomic>
+#include <type_traits>
+#include <utility>
+
+#include "platform/no_copy.h"
 
 namespace zar {
 
 template <class T>
-class Present {
+class Present : NoCopy {
 public:
     explicit Present(T& object) : before_(slot.exchange(&object)) {}
     ~Present() { slot.store(before_); }
-    Present(const Present&) = delete;
-    Present& operator=(const Present&) = delete;
 
 private:
     template <class U>
@@ -38,5 +40,33 @@ T& currentOrFresh() {
     T* const present = current<T>();
     return present ? *present : fresh;
 }
+
+// A rule that the whole process keeps as long as an object of its class lives:
+//     class OwnersByNumber : public StandingRule<OwnersByNumber> {};
+template <class Rule>
+class StandingRule : NoCopy {
+public:
+    static bool stands() { return count.load() > 0; }
+
+protected:
+    StandingRule() { ++count; }
+    ~StandingRule() { --count; }
+
+private:
+    static inline std::atomic<int> count{0};
+};
+
+// Another value for a while, such as another source; then the old one is put back.
+template <class Value>
+class Meanwhile : NoCopy {
+public:
+    Meanwhile(Value& place, std::type_identity_t<Value> value)
+        : place_(place), before_(std::exchange(place, value)) {}
+    ~Meanwhile() { place_ = before_; }
+
+private:
+    Value& place_;
+    const Value before_;
+};
 
 }  // namespace zar

@@ -70,6 +70,10 @@ DWORD errorFromErrno(int number) {
     }
 }
 
+bool lacksFiles(int number) {
+    return number == EMFILE || number == ENFILE;
+}
+
 BOOL failWithErrno() {
     lastError = errorFromErrno(errno);
     return FALSE;

@@ -120,6 +120,10 @@ namespace zar {
 // file, ERROR_PATH_NOT_FOUND for a missing parent, ERROR_DIRECTORY for a search) sets that code itself.
 DWORD errorFromErrno(int number);
 
+// Whether a call has failed since this process, or the system, may open no more files. What was asked for may
+// be there, and in use.
+bool lacksFiles(int number);
+
 // Sets the last error from errno and answers false, so a call can end with it.
 BOOL failWithErrno();
 

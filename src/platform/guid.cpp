@@ -39,4 +39,15 @@ bool readGuid(std::string_view text, GUID& id) {
     return true;
 }
 
+std::string uuidText(const std::uint8_t* bytes) {
+    std::string text;
+    for (std::size_t i = 0; i < 16; ++i) {
+        char hex[4];
+        std::snprintf(hex, sizeof hex, "%02x", bytes[i]);
+        text += hex;
+        if (i == 3 || i == 5 || i == 7 || i == 9) text += '-';
+    }
+    return text;
+}
+
 }  // namespace zar

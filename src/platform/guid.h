@@ -19,5 +19,7 @@ std::string textOf(const GUID& id);  // "b5946137-7b9f-4925-af80-51abd60b20d5"
 GUID idFrom(std::string_view text);  // by its digits alone; another number of them gives zeros
 // False for what is not just such a text, with braces around it.
 bool readGuid(std::string_view text, GUID& id);
+// 16 bytes in the order in which they lie there, as file systems have theirs.
+std::string uuidText(const std::uint8_t* bytes);
 
 }  // namespace zar

@@ -8,7 +8,6 @@
 #include <cerrno>
 
 #include "platform/errors.h"
-#include "platform/names/path_map.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -146,6 +145,12 @@ void Machine::noticeOnce(std::u16string_view text) {
         if (!notices_.emplace(text).second) return;
     }
     if (PlatformNotices* people = current<PlatformNotices>()) people->notice(text);
+}
+
+std::u16string runOfMachine() {
+    std::string id;
+    (void)readWholeFile("/proc/sys/kernel/random/boot_id", id);
+    return toUtf16(id.substr(0, id.find('\n')));
 }
 
 DWORD replaceFile(const std::string& name, std::string_view content, unsigned mode) {

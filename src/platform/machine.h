@@ -27,13 +27,11 @@ namespace zar {
 
 class MountMemory;
 
-class Machine {
+class Machine : NoCopy {
 public:
     // Takes a Linux path; makes the directory and what it lacks.
     explicit Machine(std::string directory);
     ~Machine();
-    Machine(const Machine&) = delete;
-    Machine& operator=(const Machine&) = delete;
 
     // 0, or the Win32 code that kept the directory from being made or read.
     DWORD error() const { return error_; }
@@ -75,6 +73,9 @@ private:
     std::unordered_set<std::u16string> notices_;
     std::unique_ptr<MountMemory> mounts_, missedMounts_;
 };
+
+// Differs after each start of the machine: what lives no longer, such as a mount, is noted with it.
+std::u16string runOfMachine();
 
 // What the platform layer has to tell people but no call can answer: a file
 // system that keeps no extended attributes, a mount that is missing. Each is

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <span>
 
+#include "platform/no_copy.h"
+
 using BYTE = std::uint8_t;
 using WORD = std::uint16_t;
 using DWORD = std::uint32_t;

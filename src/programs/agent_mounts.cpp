@@ -16,8 +16,6 @@
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
-#include "vm/files_back/files_back.h"
-#include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/sftp_way.h"
 #include "vm/files_back/share_way.h"
 #include "vm/mount/mount_list.h"

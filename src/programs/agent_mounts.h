@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "c2c/agent_sign_on.h"
+#include "c2c/file_transfer.h"
 #include "c2c/machine_mounts.h"
-#include "c2c/open_folders.h"
 #include "programs/client.h"
 #include "vm/files_back/files_back.h"
 #include "vm/mount/file_level_restore.h"

@@ -18,7 +18,7 @@
 
 #include "admin/crash_report.h"
 #include "backup/sealed_notes.h"
-#include "backup/walk/known_folders.h"
+#include "backup/walk/awaited_objects.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "engine/engine.h"

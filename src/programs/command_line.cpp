@@ -8,7 +8,6 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/national_formats.h"
-#include "base/text/nearest_word.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/files/option_lines.h"

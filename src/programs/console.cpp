@@ -1,11 +1,14 @@
 #include "programs/console.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <filesystem>
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/print.h"
@@ -17,12 +20,12 @@
 #include "filespace/codes.h"
 #include "image/codes.h"
 #include "localdb/codes.h"
+#include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
-#include "programs/home_reserve.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "reduction/key_ring.h"
@@ -60,7 +63,29 @@ void showQuestion(std::string_view question) {
     std::fflush(stdout);
 }
 
+std::u16string reserveOf(const std::string& home) {
+    return windowsPathOf(home + "/machine/reserve");
+}
+
+// Some of it, for the disk may stay full for several nights. True when there was any: what could not be
+// written may fit now.
+bool giveHomeReserve(const std::string& home) {
+    constexpr std::int64_t once = 8 << 10;
+    FileHandle file;
+    return psFileOpen(file, reserveOf(home), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING)
+               .ok() &&
+           psFileSeekEx(file, -once, SeekFrom::end).ok() && SetEndOfFile(file.get());
+}
+
 }  // namespace
+
+void keepHomeReserve(const std::string& home) {
+    constexpr std::size_t enough = 64 << 10;
+    const std::u16string file = reserveOf(home);
+    std::uint64_t size = 0;
+    if (psFileGetFileSize(file, size).failed() || size < enough)
+        (void)replaceFile(file, std::string(enough, ' '));
+}
 
 bool Console::isAttended() const {
     return inputIsTerminal();
@@ -116,10 +141,6 @@ void Console::row(std::string_view text) {
     isRow_ = false;
 }
 
-void Console::say(std::u16string_view text) {
-    say(toUtf8(text));
-}
-
 void Console::fail(Rc rc, std::u16string_view name) {
     if (isStoreLost(rc)) return;
     failed_ = true;
@@ -149,10 +170,6 @@ Rc Console::refuse(Rc why, std::u16string_view name) {
 Rc Console::refuse(Rc why, std::string_view text) {
     fail(text);
     return why;
-}
-
-Rc Console::refuse(std::string_view text) {
-    return refuse(rc::invalidParameter, text);
 }
 
 Rc Console::refuseMissing(std::string_view text) {

@@ -10,7 +10,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/codes.h"
 #include "base/secret.h"
+#include "platform/text/unicode.h"
 #include "status/status_block.h"
 
 namespace zar {
@@ -25,7 +27,7 @@ public:
 
     // A line for people; the progress line makes room for it.
     virtual void say(std::string_view text);
-    void say(std::u16string_view text);
+    void say(std::u16string_view text) { say(toUtf8(text)); }
     // One of many lines: into a pipe or a file they go together.
     void row(std::string_view text);
     // What went wrong: on the standard error, which cron mails also when nobody wants to read the rest.
@@ -39,10 +41,10 @@ public:
     // The same where it ends what was asked for. They answer why.
     Rc refuse(Rc why, std::u16string_view name);
     Rc refuse(Rc why, std::string_view text);
-    Rc refuse(std::string_view text);  // it was typed wrongly
+    Rc refuse(std::string_view text) { return refuse(rc::invalidParameter, text); }  // it was typed wrongly
     Rc refuseMissing(std::string_view text);
-    void noteLeftOut();                       // something was not done: exit status 4
-    void noteMissing();                       // something that was named is not there: exit status 8
+    void noteLeftOut();  // something was not done: exit status 4
+    void noteMissing();  // something that was named is not there: exit status 8
     // How much a backup has stored before somebody stopped it.
     void noteKept(std::uint32_t objects) { kept_ = objects; }
     // What the command ended with. What was told for an object is not told again.
@@ -82,5 +84,9 @@ private:
     std::string store_;            // a folder
     bool storeLost_ = false;
 };
+
+// What a night has to say mostly goes to a file in the home. Some room is kept there, as long as the disk has
+// it, so that it can be said when the disk is full.
+void keepHomeReserve(const std::string& home);
 
 }  // namespace zar

@@ -37,10 +37,6 @@ bool hasLine(const std::string& lines, const std::string& line) {
     return ('\n' + lines).find('\n' + line + '\n') != std::string::npos;
 }
 
-bool KnownStores::has(const std::string& folder) const {
-    return stores_.facts().find("at", folder);
-}
-
 void KnownStores::remember(const std::string& folder) const {
     const HoldingDisk holder = diskHolding(realPath(folder));
     const std::string &place = holder.directory, store = StoresOfHome::identityOf(folder);

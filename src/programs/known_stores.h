@@ -19,7 +19,7 @@ class KnownStores {
 public:
     explicit KnownStores(const std::string& home) : home_(home), stores_(home) {}
 
-    bool has(const std::string& folder) const;
+    bool has(const std::string& folder) const { return stores_.facts().find("at", folder); }
     void remember(const std::string& folder) const;
     // Its disk is not there: /etc/fstab has one for that place, or the backups were on one. Backups that
     // begin or go on there would hide as soon as it comes. Else empty.

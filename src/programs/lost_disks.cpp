@@ -45,10 +45,6 @@ std::vector<std::vector<std::string>> neededFolders(const std::vector<LostDisk>&
 
 }  // namespace
 
-bool LostDisk::holds(std::string_view place) const {
-    return std::ranges::find(places, place) != places.end();
-}
-
 std::string LostDisk::text() const {
     std::string text = name + " (" + size + ")";
     for (const std::string& place : places)

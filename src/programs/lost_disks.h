@@ -6,6 +6,7 @@
 //     std::string why = missingForStart(stored, disks);
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,7 +29,7 @@ struct LostDisk {
     bool isNew = false;               // another disk becomes what it was
     std::vector<std::string> places;  // where its file systems were mounted: "/", "/home", and "swap"
 
-    bool holds(std::string_view place) const;
+    bool holds(std::string_view place) const { return std::ranges::find(places, place) != places.end(); }
     std::string text() const;  // "sda (8.6GB) with / and /home"
 };
 

@@ -10,7 +10,7 @@
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "system/paths/unc_names.h"
-#include "vm/machine/guest_files.h"
+#include "vm/machine/machine_entry.h"
 
 namespace zar {
 namespace {

@@ -6,8 +6,10 @@
 #include <new>
 #include <system_error>
 
-namespace zar {
+#include "platform/files/open_file_limit.h"
+#include "platform/processes/memory_limit.h"
 
+namespace zar {
 namespace {
 
 constexpr int failed = 12;
@@ -37,6 +39,20 @@ void endAtOnce() {
 }
 
 }  // namespace
+
+std::string lackingMeansText() {
+    constexpr std::uint64_t megabyte = 1 << 20, leastMemory = 400 * megabyte;
+    constexpr std::size_t leastFiles = 64, enoughFiles = 16'384;  // a backup keeps folders open
+    raiseOpenFileLimit(enoughFiles);
+    if (const std::size_t files = openFileLimit(); files < leastFiles)
+        return "This program may have only " + std::to_string(files) + " files open at a time, and needs " +
+               std::to_string(leastFiles) + ". 'ulimit -n' shows and changes that limit.";
+    if (const std::uint64_t memory = memoryLimit(); memory < leastMemory)
+        return "This program may use only " + std::to_string(memory / megabyte) +
+               " MB of memory, and needs " + std::to_string(leastMemory / megabyte) +
+               " MB. 'ulimit -v' and 'ulimit -d' show and change that limit.";
+    return {};
+}
 
 int endInOrder(int (*program)(int argc, char** argv), int argc, char** argv) noexcept try {
     crash = std::set_terminate(endAtOnce);

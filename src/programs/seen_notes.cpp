@@ -44,14 +44,6 @@ SeenNotes SeenNotes::ofServer(std::u16string_view name) {
     return {"server " + toUtf8(name), StoresOfHome::withoutKey, 0};
 }
 
-std::string SeenNotes::nameOf(std::string_view what) const {
-    return std::string(what) + folder_ + disk_;
-}
-
-StoreFact SeenNotes::progress(std::u16string_view store, std::uint64_t next) const {
-    return {store_, "seen", nameOf(toUtf8(store)), next};
-}
-
 bool SeenNotes::isBehindOther(const StoreFacts& known, const StoreFact& progress,
                               const std::vector<FoundNote>& found) const {
     const auto isBehind = [&](const StoreFact& its) {
@@ -68,10 +60,6 @@ bool SeenNotes::isBehindOther(const StoreFacts& known, const StoreFact& progress
 
 StoreFact SeenNotes::factOf(const SealedNote& note) const {
     return {store_, "seen", nameOf(std::to_string(note.number)), note.progress()};
-}
-
-StoreFact SeenNotes::factOf(const char* kind, const FoundNote& found) const {
-    return factOf(kind, found.node, found.name);
 }
 
 StoreFact SeenNotes::factOf(const char* kind, std::u16string_view node, std::u16string_view name) const {
@@ -155,10 +143,6 @@ bool SeenNotes::isOfOtherKey(const StoreFacts& known, const FoundNote& found) co
 
 StoreFact SeenNotes::madeAnew() const {
     return {store_, newCatalogue, nameOf("")};
-}
-
-StoreFact SeenNotes::changed() const {
-    return {store_, "changed", nameOf("")};
 }
 
 bool SeenNotes::isAnew(const StoreFacts& known) const {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/secret.h"
+#include "platform/text/unicode.h"
 #include "reduction/key_ring.h"
 #include "session/conversation/stores_of_home.h"
 #include "storage/sealed_states.h"
@@ -23,7 +24,9 @@ public:
     static SeenNotes ofServer(std::u16string_view name);
 
     // That a store had come so far by itself. A copy in another folder goes its own way.
-    StoreFact progress(std::u16string_view store, std::uint64_t next) const;
+    StoreFact progress(std::u16string_view store, std::uint64_t next) const {
+        return {store_, "seen", nameOf(toUtf8(store)), next};
+    }
     // This disk is new here, and the one that was in its place had come further.
     bool isBehindOther(const StoreFacts& known, const StoreFact& progress,
                        const std::vector<FoundNote>& found) const;
@@ -42,7 +45,7 @@ public:
     StoreFact madeAnew() const;
     bool isAnew(const StoreFacts& known) const;
     // A restore or check has found that somebody has changed something: the next command that does reads all.
-    StoreFact changed() const;
+    StoreFact changed() const { return {store_, "changed", nameOf("")}; }
     // What was known of file spaces that are gone: they may begin anew without a note.
     std::vector<StoreFact> outdated(const StoreFacts& known, const std::vector<FoundNote>& found) const;
     // How it is left.
@@ -56,9 +59,11 @@ public:
 
 private:
     SeenNotes(const std::string& place, std::string store, std::uint64_t volume);
-    std::string nameOf(std::string_view what) const;
+    std::string nameOf(std::string_view what) const { return std::string(what) + folder_ + disk_; }
     StoreFact factOf(const SealedNote& note) const;
-    StoreFact factOf(const char* kind, const FoundNote& found) const;
+    StoreFact factOf(const char* kind, const FoundNote& found) const {
+        return factOf(kind, found.node, found.name);
+    }
     StoreFact otherKey(const FoundNote& found) const;
     StoreFact factOf(const char* kind, std::u16string_view node, std::u16string_view name) const;
     bool hadNoteIn(const StoreFacts& known, const StoreFact& here) const;

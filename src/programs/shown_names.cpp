@@ -17,7 +17,6 @@
 #include "options/policy/policy_binding.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
-#include "options/table/option_text.h"
 #include "platform/files/home.h"
 #include "platform/files/ntfs_facts.h"
 #include "platform/names/fences.h"

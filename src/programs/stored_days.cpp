@@ -4,7 +4,7 @@
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "system/paths/unc_names.h"
-#include "verbs/stored_moments.h"
+#include "verbs/backup_queries.h"
 
 namespace zar {
 

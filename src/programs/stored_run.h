@@ -33,6 +33,7 @@ struct StoredCommand {
 };
 // "old/" and "." are folders, whatever there is.
 bool namesFolder(std::string_view typed);
+std::u16string withoutEnd(std::u16string path);  // without the "\\" that makes it one
 // As cp has it: what names a folder or is one here.
 bool isFolderHere(const std::string& typed);
 // The last name takes the others, or comes back as they do: the lines that say which.
@@ -43,6 +44,7 @@ void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<cons
 Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>& sources,
              const std::function<Stored(const std::string& typed)>& storedAs, std::u16string& place,
              const std::string& typedSet = {});
+void refuseUnknownPlace(Console& console, const std::string& typed);
 
 // "-subdir=no": of a folder only what lies directly in it.
 bool leavesOutSubfolders();
@@ -66,6 +68,8 @@ private:
 // The same once more, over what has come.
 std::string replacingLine(const CommandLine& line, const std::string& typedSet = {});
 
+// The words of -preservepath, which may be cut down; nothing for others.
+std::optional<PreservePath> preservePathOf(std::string_view value);
 // What the options of a command say of each request.
 void chooseObjects(const CommandOptions& options, restoreSpec& request);
 

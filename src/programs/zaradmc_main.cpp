@@ -1,18 +1,20 @@
-
 // The administrative client: asks a storage server who has backed up, what is full and whether
 // all is sound, and changes what its owner decides. See src/admin.
 #include <algorithm>
 #include <cstdio>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "admin/admin_client.h"
+#include "admin/console.h"
 #include "admin/crash_report.h"
 #include "admin/options.h"
-#include "admin/prompts.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
@@ -21,15 +23,20 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/text/text.h"
 #include "programs/commands/server_command.h"
 #include "programs/shown_names.h"
 #include "programs/version.h"
+#include "session/codes.h"
+#include "session/prompts.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/admin/command.h"
 #include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
+#include "system/codes.h"
+#include "system/machine/users.h"
 
 namespace {
 
@@ -59,6 +66,113 @@ Rc readOptions(admState& state, OptionInput& input, const std::vector<std::strin
     if (input.options.storage.empty()) input.options.storage = windowsPathOf(homeDirectory() + "/storage");
     return rc;
 }
+
+struct NoticeText {
+    SessionNotice notice;
+    MessageNumber text;
+};
+constexpr NoticeText notices[] = {
+    {SessionNotice::registrationImpossible, 1801},
+    {SessionNotice::registrationImpossible, 1507},
+    {SessionNotice::registrationFailed, 1801},
+    {SessionNotice::failed, 5844},
+    {SessionNotice::passwordChanged, 11313},
+    {SessionNotice::authenticationOff, 1144},
+    {SessionNotice::wrongPassword, 1051},
+    {SessionNotice::storedPasswordWrong, 1502},
+    {SessionNotice::passwordRejected, 1262},
+    {SessionNotice(259), 304},
+    {SessionNotice(260), 305},
+    {SessionNotice(261), 306},
+    {SessionNotice(262), 307},
+    {SessionNotice::retriesUsedUp, 8006},
+};
+
+// What sessions ask and tell the people at the console.
+class ConsolePrompts : public SessionPrompts {
+public:
+    // Whether somebody can be asked: not in batch mode.
+    explicit ConsolePrompts(const bool& asks) : asks_(asks) {}
+
+    // rc::signOnCancelled without an answer.
+    Rc askNode(SessionObject&, NodeQuestion& question) override {
+        if (!question.node.empty()) return {};
+        if (!mayAsk()) return rc::signOnCancelled;
+        nlFprintf(stderr, 18020);
+        const std::optional<std::string> line = clcReadConsoleLine();
+        std::fputc('\n', stderr);
+        if (!line || line->empty() || line->size() > 64) return rc::signOnCancelled;
+        question.node = toUtf16(*line);
+        cuUpperNameW(question.node);
+        return {};
+    }
+
+    // The option PASSWORD comes first.
+    Rc askPassword(SessionObject&, const SignOnName&, Secret& password) override {
+        const Options options = optGetCurrentOptions();
+        if (!options->password.empty() && !std::exchange(optionTaken_, true)) {
+            password = options->password;
+            return {};
+        }
+        return mayAsk() ? clcReadPassword(password, longestPassword) : rc::authenticationFailure;
+    }
+
+    Rc askNewPassword(SessionObject& session, PasswordChange& change) override {
+        nlFprintf(stderr, 11344);
+        if (!mayAsk()) return rc::passwordExpired;
+        if (change.oldPassword.empty())
+            if (const Rc rc = askPassword(session, change.who, change.oldPassword); rc.failed()) return rc;
+        nlFprintf(stderr, 3003);
+        return clcReadNewPassword(change.newPassword, longestPassword, 11345);
+    }
+
+    Rc askMissingPasswords(SessionObject&, PasswordChange& change) override {
+        if (!mayAsk()) return rc::authenticationFailure;
+        if (change.oldPassword.empty())
+            if (const Rc rc = clcReadPassword(change.oldPassword, longestPassword); rc.failed()) return rc;
+        return change.newPassword.empty() ? clcReadNewPassword(change.newPassword, longestPassword, 11345)
+                                          : rc::success;
+    }
+
+    // Nobody becomes an administrator so.
+    Rc askRegistration(SessionObject&, Registration&) override { return {}; }
+
+    Rc meetServer(const ServerMeeting& meeting) override {
+        std::fprintf(stderr, "%s %s.\nIts certificate is %s; the server shows the same when it starts.\n",
+                     meeting.server.c_str(),
+                     meeting.hasChanged
+                         ? "shows another certificate than before. Somebody else may answer in its place"
+                         : "is met for the first time",
+                     meeting.fingerprint.c_str());
+        return meeting.hasChanged ? rc::certificateRefused : rc::success;
+    }
+
+    void notice(SessionObject&, SessionNotice notice) override {
+        for (const NoticeText& each : notices)
+            if (each.notice == notice) nlFprintf(stderr, each.text);
+    }
+
+    void signedOn(SessionObject& session, const SignedOnNotice& notice) override {
+        const FourPartVersion& version = notice.serverVersion;
+        nlPrintf(11109);
+        nlPrintf(11110, notice.serverName, notice.serverType);
+        nlPrintf(11111, version.version, version.release, version.level, version.sublevel);
+        const DateTexts now = dateToStrings(notice.serverDate), last = dateToStrings(notice.lastAccess);
+        nlPrintf(11112, now.date, now.time);
+        if (!notice.lastAccess.isZero()) nlPrintf(11113, last.date, last.time);
+        if (session.attr.mode == SessionMode::failover) nlPrintf(14060);
+    }
+
+    void passwordExpires(SessionObject&, std::optional<std::uint16_t> days) override {
+        if (days) nlPrintf(8004, *days);
+    }
+
+private:
+    bool mayAsk() const { return asks_ && psCanPromptUser(); }
+
+    const bool& asks_;
+    bool optionTaken_ = false;
+};
 
 // Serves the folder inside this process, beside others that do.
 class OwnServer {

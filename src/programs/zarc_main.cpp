@@ -5,14 +5,12 @@
 #include <cstdio>
 
 #include "admin/options.h"
-#include "base/files/printed.h"
 #include "base/messages/print.h"
 #include "base/product.h"
 #include "platform/processes/console.h"
 #include "platform/processes/memory_limit.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
-#include "programs/given_means.h"
 #include "programs/option_uses.h"
 #include "programs/orderly_end.h"
 

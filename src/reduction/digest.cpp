@@ -60,11 +60,15 @@ Rc Digest::DigestFinal(std::span<std::uint8_t> value) {
     return {};
 }
 
+Rc Digest::of(std::initializer_list<ByteView> parts, std::span<std::uint8_t> value) {
+    Rc rc = DigestInit();
+    for (const ByteView part : parts)
+        if (rc.ok()) rc = DigestData(part);
+    return rc.ok() ? DigestFinal(value) : rc;
+}
+
 Rc digestOf(DigestType type, ByteView data, std::span<std::uint8_t> value) {
-    Digest digest(type);
-    Rc rc = digest.DigestInit();
-    if (rc.ok()) rc = digest.DigestData(data);
-    return rc.ok() ? digest.DigestFinal(value) : rc;
+    return Digest(type).of({data}, value);
 }
 
 std::uint64_t shortDigestOf(std::string_view text) {

@@ -9,6 +9,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -43,6 +44,8 @@ public:
     Rc DigestData(ByteView data);
     // rc::invalidParameter when the value does not fit.
     Rc DigestFinal(std::span<std::uint8_t> value);
+    // All three, for bytes that are there as a whole.
+    Rc of(std::initializer_list<ByteView> parts, std::span<std::uint8_t> value);
 
 private:
     struct FreeContext {
@@ -53,7 +56,7 @@ private:
     Rc made_;
 };
 
-// Of data that is there as a whole.
+// Of bytes that are there as a whole.
 Rc digestOf(DigestType type, ByteView data, std::span<std::uint8_t> value);
 // Eight bytes that stand for a text in files of this machine.
 std::uint64_t shortDigestOf(std::string_view text);

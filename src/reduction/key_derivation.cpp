@@ -13,10 +13,7 @@ Rc utKeyDerivation(ByteView password, unsigned rounds, std::span<std::uint8_t, 3
     Digest digest(DigestType::sha256);
     ByteView from = password;
     for (unsigned round = 0; round < rounds; ++round) {
-        Rc rc = digest.DigestInit();
-        if (rc.ok()) rc = digest.DigestData(from);
-        if (rc.ok()) rc = digest.DigestFinal(key);
-        if (rc.failed()) return rc;
+        if (const Rc rc = digest.of({from}, key); rc.failed()) return rc;
         from = key;
     }
     return {};

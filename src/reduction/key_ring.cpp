@@ -4,10 +4,9 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/messages/warning.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "reduction/cipher.h"
-#include "reduction/codes.h"
 
 namespace zar {
 

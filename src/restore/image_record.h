@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "base/text/ds_date.h"
-#include "system/plugins/plugin_fields.h"
+#include "system/plugins/plugin_description.h"
 
 namespace zar {
 

@@ -5,7 +5,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
-#include "filedata/last_cleared.h"
+#include "filedata/restore_folders.h"
 #include "restore/receiving/decryption_key.h"
 #include "session/session.h"
 #include "session/session_check.h"

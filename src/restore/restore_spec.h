@@ -102,7 +102,7 @@ struct restoreSpec {
     std::shared_ptr<ServerCorrTable> corrTable;  // of a backup set, or of the node
 
     // System objects and groups
-    std::uint32_t objectType = 0;  // kind bits, see system/machine/system_object_kinds.h
+    std::uint32_t objectType = 0;  // kind bits, see system/machine/system_objects.h
     bool keepDuplicates = false;   // objects of a group: all of them, whatever their names
 
     Extras extras;  // what one room alone understands of the request

@@ -116,7 +116,6 @@ public:
     // A send or receive has failed since the last open.
     bool commError() const { return commError_; }
     void setCommError(bool failed) { commError_ = failed; }
-    bool isCounted() const { return counted_; }
 
     // For other threads that show what the session does: since when it waits
     // for the server, in seconds since 1970, and 0 while it does not.

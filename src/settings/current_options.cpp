@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/current.h"
-#include "base/threads/thread_data.h"
 #include "settings/client_options.h"
 
 namespace zar {
@@ -64,16 +63,6 @@ Options optGetCurrentOptions() {
     if (const auto set = optCurrentSet()) return set->read();
     static const Options defaults = std::make_shared<const clientOptions>();
     return defaults;
-}
-
-OwnOptions::OwnOptions(std::shared_ptr<OptionSet> set) {
-    if (OptionSet* own = pkTSD_getSpecificOwn(threadOptions); own)
-        before_ = pkTSD_shareSpecific(threadOptions);
-    pkTSD_setSpecific(threadOptions, std::move(set));
-}
-
-OwnOptions::~OwnOptions() {
-    pkTSD_setSpecific(threadOptions, std::move(before_));
 }
 
 }  // namespace zar

@@ -13,11 +13,10 @@
 #include <mutex>
 
 #include "base/rc.h"
+#include "base/threads/thread_data.h"
 #include "settings/option_values.h"
 
 namespace zar {
-
-struct clientOptions;
 
 struct clientOptions;
 
@@ -57,17 +56,7 @@ std::shared_ptr<OptionSet> optCurrentSet();
 // they are the defaults.
 Options optGetCurrentOptions();
 
-// Gives the calling thread, and those that it creates from now on, a set of
-// their own for as long as the object lives.
-class OwnOptions {
-public:
-    explicit OwnOptions(std::shared_ptr<OptionSet> set);
-    ~OwnOptions();
-    OwnOptions(const OwnOptions&) = delete;
-    OwnOptions& operator=(const OwnOptions&) = delete;
-
-private:
-    std::shared_ptr<OptionSet> before_;
-};
+// A set of its own for the calling thread and those that it creates.
+using OwnOptions = OwnThreadValue<OptionSet, ThreadSlot::options>;
 
 }  // namespace zar

@@ -249,10 +249,6 @@ void DifferenceStep::serverLoses(SessionObject& session) {
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isLost); });
 }
 
-void DifferenceStep::failed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item) {
-    leftOut(funcSpec, item.fileSpec, item.status);
-}
-
 void DifferenceStep::leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) {
     if (FolderChanges* const folder = changesOf(funcSpec.request)) folder->leave(fileSpec, why);
 }

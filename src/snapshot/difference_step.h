@@ -25,7 +25,6 @@ public:
     void noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) override;
     void serverLoses(SessionObject& session) override;
 
-    void failed(txnConCtx& ctx, const funcSpecInfo& funcSpec, const TxnItem& item) override;
     void leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) override;
 };
 

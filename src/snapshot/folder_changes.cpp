@@ -1,14 +1,23 @@
 #include "snapshot/folder_changes.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdlib>
 
 #include "backup/walk/earlier_backups.h"
 #include "base/current.h"
+#include "base/text/name_tests.h"
 #include "base/trace/trace_flags.h"
 #include "filespace/snapshot_report.h"
+#include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
+#include "versions/policy_manager.h"
+#include "versions/version_files.h"
 
 namespace zar {
 namespace {
@@ -42,6 +51,47 @@ bool comesBefore(const ChangedObject& one, const ChangedObject& other) {
     const std::u16string a = one.hl + one.ll, b = other.hl + other.ll;
     const auto rank = [](char16_t unit) { return unit == u'\\' ? u'\0' : unit; };
     return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
+}
+
+std::string bookFile() {
+    const Machine* const machine = current<Machine>();
+    return machine ? machine->file("differences") : std::string();
+}
+
+std::string textOf(const std::vector<DifferenceBase>& bases) {
+    std::string text;
+    for (const DifferenceBase& base : bases) {
+        TextPart part;
+        part.set("folder", base.folder);
+        part.set("server", base.server);
+        part.set("rules", base.rules);
+        part.set("snapshot", base.snapshot);
+        part.set("used", std::to_string(base.used));
+        text += part.text();
+    }
+    return text;
+}
+
+DWORD readBook(std::vector<DifferenceBase>& bases) {
+    std::string text;
+    if (const DWORD error = readWholeFile(bookFile(), text))
+        return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND ? 0 : error;
+    for (const TextPart& part : readText(text, {"folder"})) {
+        if (part.values().empty()) continue;
+        bases.push_back({part.get("server"), part.get("folder"), part.get("rules"), part.get("snapshot"),
+                         std::strtoll(part.get("used").c_str(), nullptr, 10)});
+    }
+    return 0;
+}
+
+// What has changed in a folder between two snapshots that are kept. False when only a walk can tell.
+bool compareSnapshots(const std::string& earlier, const std::string& later, const std::string& folder,
+                      std::vector<Difference>& found) {
+    const std::vector<SetRecord> kept = SnapshotSet::kept();
+    const auto before = std::ranges::find(kept, earlier, &SetRecord::id);
+    const auto after = std::ranges::find(kept, later, &SetRecord::id);
+    return before != kept.end() && after != kept.end() &&
+           SnapshotSet::differences(*before, *after, folder, found) == 0;
 }
 
 }  // namespace
@@ -124,6 +174,43 @@ bool FolderChanges::finish(const std::string& snapshot, std::uint32_t failures) 
     if (rc.ok()) rc = log_->processSnapdiffFailuresList(left);
     if (rc.ok()) rc = log_->SnapdiffDBClose(SnapdiffDB::Closing::keep);
     return rc.ok();
+}
+
+std::vector<DifferenceBase> differenceBases() {
+    std::vector<DifferenceBase> bases;
+    (void)readBook(bases);
+    return bases;
+}
+
+bool canTellDifferences(std::u16string_view drive, const std::string& folder) {
+    SnapshotSet trial;
+    return trial.add(drive, {folder}, SnapshotSet::Of::fileSystems) == 0 && trial.canTellDifferences(folder);
+}
+
+std::string setOfVersion(std::u16string_view folder, std::u16string_view number) {
+    std::vector<CDataContainer> versions;  // the oldest first
+    if (CLocalPolicyManager().lpmQuery(versions).failed()) return {};
+    const auto fits = [&](const CDataContainer& version) {
+        return isWithin(folder, versionFolder(version)) &&
+               (number.empty() || toUtf16(std::to_string(version.number())) == number) &&
+               !isOfOtherVolume(version, folder);
+    };
+    const auto last = std::ranges::find_if(versions.rbegin(), versions.rend(), fits);
+    return last == versions.rend() ? "" : toUtf8(last->getProperty(LmProperty::LM_SNAPSHOTSET_ID));
+}
+
+DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change) {
+    const std::string file = bookFile();
+    const Descriptor lock = lockOf(file);
+    if (!lock.open()) return errorFromErrno(errno);
+    std::vector<DifferenceBase> bases;
+    if (const DWORD error = readBook(bases)) return error;
+    change(bases);
+    if (const DWORD error = replaceFile(file, textOf(bases), 0600)) return error;
+    std::vector<std::string> wanted;
+    for (const DifferenceBase& base : bases) wanted.push_back(base.snapshot);
+    SnapshotSet::keepOnly(comparedSnapshot, wanted);
+    return 0;
 }
 
 }  // namespace zar

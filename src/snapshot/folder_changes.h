@@ -1,19 +1,47 @@
-// What has changed in one folder since its last backup, for one request. Objects are named as in its
-// file space.
+// What has changed in folders since their last backups, and the book of the snapshots that tell it.
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "backup/walk/changed_objects.h"
 #include "filespace/snapshot_log.h"
-#include "snapshot/difference_book.h"
+#include "platform/snapshots/snapshot_maker.h"
+#include "platform/types.h"
 
 namespace zar {
 
+// What snapshots are kept as so that the next backup of a folder can ask the file system what has changed.
+inline constexpr std::string_view comparedSnapshot = "differences";
+
+// A line of the book. All processes of a machine share it; a snapshot that stands in no line of it goes.
+struct DifferenceBase {
+    std::string server;     // whose copy of the folder it is about: server, node and file space
+    std::string folder;     // by its Linux path
+    std::string rules;      // by which that copy was made
+    std::string snapshot;   // which it is equal to, but for what its change log names
+    std::int64_t used = 0;  // when somebody last changed the file space at the server
+};
+
+std::vector<DifferenceBase> differenceBases();
+
+// Whether a folder of a drive ("C:") lies where later snapshots can be compared with earlier ones.
+bool canTellDifferences(std::u16string_view drive, const std::string& folder);
+
+// The set behind the last version that this machine keeps of a folder ("C:\srv"), or behind the one with that
+// number. Empty when there is none.
+std::string setOfVersion(std::u16string_view folder, std::u16string_view number);
+
+// Changes the book while nobody else does. Answers 0 or a Win32 code; then it stays as it was.
+DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change);
+
+// Of one folder, for one request. Objects are named as in its file space.
 class FolderChanges {
 public:
     // `line`: what stands in the book while the backup runs, with the snapshot of the last backup if that

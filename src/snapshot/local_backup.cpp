@@ -7,7 +7,7 @@
 #include "base/current.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/failed_step.h"
+#include "base/trace/trace_diagnostics.h"
 #include "disks/disk_mapper.h"
 #include "disks/volume_map_file.h"
 #include "platform/snapshots/snapshot_set.h"
@@ -37,7 +37,7 @@ std::vector<volMapEntry::Luns> lunsOfSet(std::u16string_view id) {
     const std::optional<SetRecord> set = SnapshotSet::find(toUtf8(id));
     if (!set) return luns;
     const SnapshotMakers makers = snapshotMakers();
-    for (const Piece& piece : set->pieces()) {
+    for (const SnapshotPiece& piece : set->pieces()) {
         SnapshotMaker* const maker = makerOf(makers, piece);
         const std::string copy = maker ? maker->deviceOf(piece) : std::string();
         if (!copy.empty()) luns.push_back({toUtf16(piece.of), toUtf16(copy)});

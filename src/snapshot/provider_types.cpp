@@ -6,7 +6,7 @@
 #include "base/files/config_lines.h"
 #include "base/trace/trace.h"
 #include "cluster/snapshot_restore.h"
-#include "platform/snapshots/provider_id.h"
+#include "platform/snapshots/shadow_copies.h"
 #include "platform/text/text.h"
 #include "system/machine/file_subsystem.h"
 

@@ -3,12 +3,17 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "platform/names/path_map.h"
+#include "session/session.h"
+#include "session/session_check.h"
+#include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -91,6 +96,30 @@ void prepare(SnapInformation& information) {
     information.mark = 1;
 }
 
+// One beside the given, for the news of a plug-in alone.
+Rc openOwnSession(std::shared_ptr<SessionObject>& session) {
+    const std::shared_ptr<SessionObject> own = new_SessionObject(session->optionSet);
+    if (!own) return rc::noMemory;
+    sessSetOpenInfo(*own, sessGetOpenInfo(*session));
+    own->attr.child = true;
+    const Rc rc = checkSession(*own);
+    if (rc.ok()) session = own;
+    return rc;
+}
+
+// A first base needs no more than this.
+SnapDiffRequest forFirstBase(const SnapDiffRequest& all) {
+    SnapDiffRequest request = {};
+    request.filerHandle = all.filerHandle;
+    request.volume = all.volume;
+    request.baseSnapshot = all.baseSnapshot;
+    request.existingBaseName = all.existingBaseName;
+    request.baseSnapCreateTime = all.baseSnapCreateTime;
+    request.baseCreatedByClient = all.baseCreatedByClient;
+    request.useExistingBase = all.useExistingBase;
+    return request;
+}
+
 }  // namespace
 
 Rc snapshotRc(std::int16_t pluginCode) {
@@ -98,18 +127,9 @@ Rc snapshotRc(std::int16_t pluginCode) {
     return row != std::end(codes) && row->plugin == pluginCode ? Rc(row->engine) : rc::snapshotFailed;
 }
 
-QzcPISnapshot::QzcPISnapshot()
-    : retryWait_(testFlag(TEST_SETVSSDELAY) ? static_cast<std::uint32_t>(testFlagNumber(TEST_SETVSSDELAY))
-                                            : 30),
-      retryCount_(testFlag(TEST_SETVSSMAXRETRY)
-                      ? static_cast<std::uint32_t>(testFlagNumber(TEST_SETVSSMAXRETRY))
-                      : 3) {}
+// --- The plug-in ---
 
-QzcPISnapshot::~QzcPISnapshot() {
-    (void)shutdownSnapshot(0, true, false);
-}
-
-Rc QzcPISnapshot::setupPlugin(std::uint16_t id, const void* input, std::shared_ptr<const PiObj>& plugin) {
+Rc QzcPIBase::setupPlugin(std::uint16_t id, const void* input, std::shared_ptr<const PiObj>& plugin) {
     const SnapInitRecord question{1, nullptr, input};
     Wiped<SnapInitAnswer> answer;
     answer.version = 1;
@@ -124,13 +144,83 @@ Rc QzcPISnapshot::setupPlugin(std::uint16_t id, const void* input, std::shared_p
     return {};
 }
 
-bool QzcPISnapshot::matchPluginCriteria(const PiSnapProviderInfo& wanted,
-                                        const PiSnapProviderInfo& has) const {
+bool QzcPIBase::matchPluginCriteria(const PiSnapProviderInfo& wanted, const PiSnapProviderInfo& has) {
     const auto equal = [](std::uint32_t want, std::uint32_t is) { return want == 0 || want == is; };
     const auto covers = [](std::uint32_t want, std::uint32_t is) { return (want & is) == want; };
     return wanted.stVersion == has.stVersion && equal(wanted.stackPos, has.stackPos) &&
            equal(wanted.snapProvider, has.snapProvider) && covers(wanted.funcMap, has.funcMap) &&
            covers(wanted.fsMap, has.fsMap);
+}
+
+void QzcPIBase::CallBack::close() {
+    const std::lock_guard lock(mutex_);
+    if (QzcTaskStatus* const status = std::exchange(status_, nullptr)) status->ccDeleteTasklet(tasklet_);
+}
+
+QzcPIBase::~QzcPIBase() {
+    if (callBack_) callBack_->close();
+}
+
+Rc QzcPIBase::queryForPIType(PluginType type, const PiSnapProviderInfo* criteria,
+                             std::vector<std::uint16_t>& found) const {
+    if (type == PluginType::any) return rc::invalidParameter;
+    const PluginTable* const table = current<PluginTable>();
+    const std::vector<std::uint16_t> ids =
+        table ? table->piFindPluginsByType(type) : std::vector<std::uint16_t>();
+    if (ids.empty()) return rc::pluginMissing;
+    for (const std::uint16_t id : ids) {
+        const PiSnapProviderInfo has = table->piGetPluginInfo(id)->provider.value_or(PiSnapProviderInfo());
+        if (!criteria || matchPluginCriteria(*criteria, has)) found.push_back(id);
+    }
+    return {};
+}
+
+Rc QzcPIBase::setPIType(std::uint16_t id, const void* input) {
+    const pkMutexGuard held(lock_);
+    return isInitialized() ? Rc() : setupPlugin(id, input, plugin_);
+}
+
+void QzcPIBase::setTaskStatus(QzcTaskStatus* status) {
+    const pkMutexGuard held(lock_);
+    status_ = status;
+}
+
+Rc QzcPIBase::prepareCallBack(std::shared_ptr<SessionObject> session) {
+    const pkMutexGuard held(lock_);
+    if (!session || !status_) return rc::invalidParameter;
+    if (testFlag(TEST_CREATEPLUGINSESSION))
+        if (const Rc rc = openOwnSession(session); rc.failed()) return rc;
+    const std::shared_ptr<QzcTaskletStatus> tasklet = status_->ccAddTasklet(std::move(session));
+    if (!tasklet) return rc::noMemory;
+    if (callBack_) callBack_->close();
+    callBack_ = std::make_shared<CallBack>(*status_, tasklet);
+    return {};
+}
+
+std::shared_ptr<QzcPIBase::CallBack> QzcPIBase::callBack() const {
+    const pkMutexGuard held(lock_);
+    return callBack_;
+}
+
+void QzcPIBase::tellPeople(std::u16string_view text) const {
+    StatusChange news;
+    news.to = StatusChange::To::text;
+    news.text = text;
+    if (const auto to = callBack())
+        to->tell([&](QzcTaskletStatus& tasklet) { (void)tasklet.ccMsgStatus(news); });
+}
+
+// --- The manager ---
+
+QzcPISnapshot::QzcPISnapshot()
+    : retryWait_(testFlag(TEST_SETVSSDELAY) ? static_cast<std::uint32_t>(testFlagNumber(TEST_SETVSSDELAY))
+                                            : 30),
+      retryCount_(testFlag(TEST_SETVSSMAXRETRY)
+                      ? static_cast<std::uint32_t>(testFlagNumber(TEST_SETVSSMAXRETRY))
+                      : 3) {}
+
+QzcPISnapshot::~QzcPISnapshot() {
+    (void)shutdownSnapshot(0, true, false);
 }
 
 template <class Try>
@@ -372,6 +462,52 @@ Rc QzcPISnapshot::postStartSnapshot(std::int32_t& result, std::uint32_t snapHand
     }
     setState_ = SnapState::postCommandDone;
     return first.result();
+}
+
+// --- What filers do besides snapshots ---
+
+Rc QzcPISnapshot::snapshotAction(std::uint32_t snapHandle, Action action, void* request, void* response) {
+    if (!isInitialized()) return rc::notUsable;
+    if (records().empty()) return rc::unexpected;
+    const SnapControlPtr record = find(snapHandle);
+    if (!record || record->snapState == SnapState::none || record->snapState == SnapState::terminated)
+        return rc::notUsable;
+
+    SnapDiffRequest firstBase;
+    Wiped<SnapDiffResponse> differences;
+    Wiped<FilerConnectResponse> connection;
+    SnapActionRecord asked{1, static_cast<std::uint32_t>(action), request};
+    SnapResultRecord answer{0, response};
+    switch (action) {
+        case Action::createBase:
+            firstBase = forFirstBase(*static_cast<const SnapDiffRequest*>(request));
+            asked.request = &firstBase;
+            [[fallthrough]];
+        case Action::difference:
+        case Action::newBase:
+            answer.response = static_cast<SnapDiffResponse*>(&differences);
+            break;
+        case Action::connect:
+            answer.response = static_cast<FilerConnectResponse*>(&connection);
+            break;
+        case Action::findShareVolume:
+        case Action::setShareVolume:
+            break;
+        default:
+            ZAR_TRACE(TR_SNAPSHOT, "snapshotAction(): Invalid action type: <%d>.\n",
+                      static_cast<int>(action));
+            return rc::notUsable;
+    }
+    const Rc rc = snapshotRc(call<snapEntry::Action>(snapEntry::action, snapHandle, &asked, &answer));
+    if (rc.ok() || rc == rc::filerTooOld) {
+        if (answer.response == &differences) *static_cast<SnapDiffResponse*>(response) = differences;
+        if (answer.response == &connection) *static_cast<FilerConnectResponse*>(response) = connection;
+        record->snapState = action == Action::connect ? SnapState::initialised : SnapState::started;
+        return rc;
+    }
+    if (rc != rc::filerNameUnsendable)
+        (void)errorLogWrite(nlMsgTextW(5263, "snapshotAction", getSnapshotErrorInfo(snapHandle).text));
+    return rc;
 }
 
 }  // namespace zar

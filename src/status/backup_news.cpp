@@ -138,7 +138,7 @@ void QzcRCLog::ccLog(SessionObject* session, std::uint8_t to, MessageNumber mess
         (void)cuLogEvent(to, session, message, fs, names.hl, names.ll);
 }
 
-QzcTaskletStatus::QzcTaskletStatus(TaskletOwner& run, std::shared_ptr<SessionObject> session,
+QzcTaskletStatus::QzcTaskletStatus(QzcTaskStatus& run, std::shared_ptr<SessionObject> session,
                                    std::uint32_t number)
     : run_(run),
       session_(std::move(session)),

@@ -7,7 +7,7 @@
 
 #include "base/codes.h"
 #include "object/file_names.h"
-#include "status/tasklet_status.h"
+#include "status/task_status.h"
 
 namespace zar {
 

@@ -320,7 +320,7 @@ void RestoreNewsHandler::tellListener() {
 }
 
 Rc RestoreNewsHandler::restored(RestoreNews news) {
-    const RunKind operation = tasklet_.run_.operation();
+    const RunKind operation = tasklet_.run_.block_.operation;
     if (operation == RunKind::restore) tasklet_.audit(1655, info_.source);
     if (operation == RunKind::retrieve) tasklet_.audit(1656, info_.source);
     tellListener();
@@ -334,7 +334,7 @@ Rc RestoreNewsHandler::restored(RestoreNews news) {
         message.names = info_.source;
         if (news == RestoreNews::restoredBySource) return;
         std::u16string fs = info_.destination.fs;
-        if (fs.empty() && tasklet_.run_.fileSpaces()) fs = tasklet_.run_.fileSpaces()->nameOf(info_.fsID);
+        if (fs.empty() && tasklet_.run_.fileSpaces_) fs = tasklet_.run_.fileSpaces_->nameOf(info_.fsID);
         message.destination = {std::u16string(strFsDisplayName(fs, info_.destination.hl)),
                                info_.destination.hl, info_.destination.ll};
         message.destinationFullName = info_.destinationFullName;
@@ -404,7 +404,7 @@ std::shared_ptr<QzcTaskletMsgFileError> RestoreNewsHandler::aboutExisting(Id id,
         message->serverDate = writeDateOf(info_.serverAttrib);
         message->serverSize = info_.serverAttrib ? info_.serverAttrib->fileSize : 0;
     }
-    const FileSpaceNames* fileSpaces = tasklet_.run_.fileSpaces();
+    const FileSpaceNames* fileSpaces = tasklet_.run_.fileSpaces_;
     const std::u16string fs =
         fileSpaces && info_.fsID != 0 ? fileSpaces->nameOf(info_.fsID) : info_.destination.fs;
     message->displayName = (fs == u":" ? u"" : fs) + info_.destination.hl + info_.destination.ll;

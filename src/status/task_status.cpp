@@ -13,11 +13,8 @@
 #include "system/machine/performance_counters.h"
 
 namespace zar {
-namespace {
 
 using namespace std::chrono_literals;
-
-}  // namespace
 
 QzcTaskStatus::QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kind,
                              std::u16string_view runName, Drain drain, const FileSpaceNames* fileSpaces)
@@ -27,8 +24,6 @@ QzcTaskStatus::QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kin
     block_.dedupOn = options->deduplication;
     block_.lanFreeSession = session_ && session_->attr.mode == SessionMode::lanFree;
 }
-
-QzcTaskStatus::~QzcTaskStatus() = default;
 
 void QzcTaskStatus::ccSetStatusOutput(QzcStatusOutput* output, Shows shows) {
     output_ = output;

@@ -26,7 +26,7 @@
 
 namespace zar {
 
-class QzcTaskStatus final : public TaskletOwner {
+class QzcTaskStatus final {
 public:
     enum class Drain : std::uint8_t {
         byLoop,     // one thread runs ccMsgLoop
@@ -35,7 +35,6 @@ public:
 
     QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kind, std::u16string_view runName = {},
                   Drain drain = Drain::byLoop, const FileSpaceNames* fileSpaces = nullptr);
-    ~QzcTaskStatus() override;
 
     struct Shows {
         bool console = true;       // the final statistics
@@ -47,7 +46,7 @@ public:
     // --- Workers ---
     std::shared_ptr<QzcTaskletStatus> ccAddTasklet(std::shared_ptr<SessionObject> session);
     void ccDeleteTasklet(const std::shared_ptr<QzcTaskletStatus>& tasklet);  // its counts stay
-    void allIsPlanned() override { allPlanned_ = true; }                     // from any thread
+    void allIsPlanned() { allPlanned_ = true; }                              // from any thread
 
     // --- The controlling thread ---
     // Shows what there is until the run has finished; with wait false one pass.
@@ -57,7 +56,7 @@ public:
     Rc HandleMessages();
     void ccFinalStats();
 
-    bool ccGetAbortFlag() const override { return aborted_; }
+    bool ccGetAbortFlag() const { return aborted_; }
     void ccSetAbortFlag(bool aborted) { aborted_ = aborted; }
     // While sessions are being opened again no further workers are started.
     bool ccNoReopenPending() const { return reopens_ == 0; }
@@ -70,6 +69,9 @@ public:
     }
 
 private:
+    friend class QzcTaskletStatus;
+    friend class RestoreNewsHandler;
+
     // What was answered for the rest of the run.
     struct Remembered {
         Rc wait, rename;
@@ -84,13 +86,12 @@ private:
         ObjectNames names;
     };
 
-    bool listens() const override { return output_ != nullptr; }
-    RunKind operation() const override { return block_.operation; }
-    const FileSpaceNames* fileSpaces() const override { return fileSpaces_; }
-    Rc ccPostMsg(std::shared_ptr<QzcTaskletMsg> message) override;
-    void waitForAnswer(const QzcTaskletMsg& question) override;
-    void showNews() override;
-    void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) override;
+    // --- What tasklets ask and tell ---
+    bool listens() const { return output_ != nullptr; }  // otherwise no messages are needed
+    Rc ccPostMsg(std::shared_ptr<QzcTaskletMsg> message);
+    void waitForAnswer(const QzcTaskletMsg& question);
+    void showNews();  // at once, where each worker shows its own
+    void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names);
 
     // All below: by the thread that drains.
     void ccUpdateStats();
@@ -104,7 +105,7 @@ private:
 
     const std::shared_ptr<SessionObject> session_;
     const Drain drain_;
-    const FileSpaceNames* const fileSpaces_;
+    const FileSpaceNames* const fileSpaces_;  // null: nobody knows them
     QzcStatusOutput* output_ = nullptr;
     std::atomic<bool> allPlanned_{false};
     Shows shows_;

@@ -13,7 +13,6 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/ds_date.h"
-#include "status/remote_operation.h"
 
 namespace zar {
 
@@ -222,6 +221,17 @@ using LanFreeCounters = std::array<std::uint64_t, 4>;
 struct QzcTaskletMsgLanFreeStats : QzcTaskletMsg {
     using QzcTaskletMsg::QzcTaskletMsg;
     LanFreeCounters counters{};
+};
+
+// News of an operation that another client carries out for this one.
+struct RemoteOperation {
+    std::uint32_t code = 0;
+    dsDate date;
+    std::array<std::uint8_t, 2> flags{};
+    std::array<std::uint8_t, 32> block{};
+    std::array<std::u16string, 8> texts;
+    std::uint64_t value = 0;
+    std::array<std::uint8_t, 3> moreFlags{};
 };
 
 struct QzcTaskletMsgRemoteOperation : QzcTaskletMsg {

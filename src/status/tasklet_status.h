@@ -18,26 +18,13 @@
 
 namespace zar {
 
+class QzcTaskStatus;
+
 // Names of the server's file spaces by their number, from its correlation table.
 class FileSpaceNames {
 public:
     virtual ~FileSpaceNames() = default;
     virtual std::u16string nameOf(std::uint32_t fsID) const = 0;  // empty for an unknown one
-};
-
-// The run that a tasklet tells its news to.
-class TaskletOwner {
-public:
-    virtual ~TaskletOwner() = default;
-    virtual bool listens() const = 0;  // otherwise no messages are needed
-    virtual RunKind operation() const = 0;
-    virtual const FileSpaceNames* fileSpaces() const = 0;  // null: nobody knows them
-    virtual bool ccGetAbortFlag() const = 0;
-    virtual void allIsPlanned() = 0;
-    virtual Rc ccPostMsg(std::shared_ptr<QzcTaskletMsg> message) = 0;
-    virtual void waitForAnswer(const QzcTaskletMsg& question) = 0;
-    virtual void showNews() = 0;  // at once, where each worker shows its own
-    virtual void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) = 0;
 };
 
 // What a run collects from a tasklet, whose counters then begin anew.
@@ -86,7 +73,7 @@ public:
 class QzcTaskletStatus : public std::enable_shared_from_this<QzcTaskletStatus> {
 public:
     // Workers get theirs from QzcTaskStatus::ccAddTasklet.
-    QzcTaskletStatus(TaskletOwner& run, std::shared_ptr<SessionObject> session, std::uint32_t number);
+    QzcTaskletStatus(QzcTaskStatus& run, std::shared_ptr<SessionObject> session, std::uint32_t number);
 
     // --- Backups ---
     Rc ccBackStatusCallbackRoutine(BackupNews news, const BackupEvent& event);
@@ -143,7 +130,7 @@ private:
 
     TaskletReport collect();
 
-    TaskletOwner& run_;
+    QzcTaskStatus& run_;
     const std::shared_ptr<SessionObject> session_;
     const bool audits_;
 

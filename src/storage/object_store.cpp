@@ -8,7 +8,6 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
-#include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/files/private_files.h"
@@ -129,7 +128,8 @@ Rc ObjectStore::openCatalogue() {
         if (const Rc rc = containers.list(all); rc.failed()) return rc;
         // Another process may have made both meanwhile, the catalogue first.
         if (!all.empty() && !psFileExists(database)) {
-            (void)errorLogWrite(formatNarrow("The storage server's catalogue '%s' is missing.\n", typedPathOf(database)));
+            (void)errorLogWrite(
+                formatNarrow("The storage server's catalogue '%s' is missing.\n", typedPathOf(database)));
             return rc::dbCorrupt;
         }
         if (const Rc rc = ObjectCatalogue::create(database); rc.failed()) return rc;

@@ -1,7 +1,6 @@
 #include "storage/open_sessions.h"
 
 #include <algorithm>
-#include <functional>
 #include <utility>
 
 #include "session/transport/comm_object.h"

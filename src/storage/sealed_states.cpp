@@ -1,7 +1,6 @@
 #include "storage/sealed_states.h"
 
 #include <algorithm>
-#include <optional>
 #include <string_view>
 #include <utility>
 

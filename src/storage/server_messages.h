@@ -15,7 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/files/log_listener.h"
+#include "base/files/log_file.h"
 
 namespace zar {
 

@@ -1,7 +1,6 @@
 #include "storage/storage_server.h"
 
 #include <algorithm>
-#include <chrono>
 #include <future>
 #include <mutex>
 #include <utility>
@@ -16,7 +15,6 @@
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "session/session.h"
-#include "session/transport/acceptor.h"
 #include "storage/catalogue/schema.h"
 #include "storage/containers/seal_check.h"
 #include "storage/containers/store_repair.h"

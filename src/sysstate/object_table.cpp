@@ -10,7 +10,6 @@
 #include "sysstate/directory/object_restore.h"
 #include "sysstate/registry_hives.h"
 #include "sysstate/system_objects.h"
-#include "system/machine/system_object_kinds.h"
 #include "system/machine/system_objects.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/system_state_names.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "backup/groups/group_files.h"
-#include "backup/groups/lost_files.h"
 #include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/text/dates.h"

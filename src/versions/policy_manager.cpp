@@ -12,7 +12,7 @@
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
-#include "platform/machine_run.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"
 #include "session/session.h"

@@ -8,7 +8,6 @@ namespace zar::rc {
 inline constexpr Rc setNotOpened{112};
 inline constexpr Rc noBackupSet{253};
 inline constexpr Rc noTape{4203};
-inline constexpr Rc tapeNotRewound{4204};
 inline constexpr Rc volumeFileFailed{4205};
 inline constexpr Rc volumeUnreadable{4206};
 inline constexpr Rc wrongLabel{4207};

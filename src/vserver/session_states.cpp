@@ -8,7 +8,6 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "session/codes.h"
-#include "session/session.h"
 
 namespace zar {
 namespace {

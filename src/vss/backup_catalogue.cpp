@@ -15,7 +15,6 @@
 #include "versions/policy_manager.h"
 #include "vss/component_groups.h"
 #include "vss/kept_components.h"
-#include "vss/restore_token.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

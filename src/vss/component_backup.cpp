@@ -4,7 +4,6 @@
 #include <set>
 
 #include "backup/groups/component_files.h"
-#include "backup/groups/lost_files.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/func_spec_info.h"
 #include "base/codes.h"

@@ -17,7 +17,7 @@
 #include "image/image_restore.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
-#include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/component_restore.h"
 #include "platform/text/text.h"
 #include "restore/choosing/group_lists.h"
 #include "restore/restore_controller.h"

@@ -17,9 +17,9 @@
 
 #include "cluster/restore_checks.h"
 #include "restore/restore_spec.h"
+#include "vss/component_record.h"
 #include "vss/kept_components.h"
 #include "vss/requestor.h"
-#include "vss/restore_token.h"
 
 namespace zar {
 

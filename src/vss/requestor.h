@@ -24,7 +24,7 @@
 #include "backup/local_snapshots.h"
 #include "base/rc.h"
 #include "base/text/ds_date.h"
-#include "base/threads/pause.h"
+#include "base/threads/timers.h"
 #include "platform/snapshots/shadow_copies.h"
 #include "sysstate/recovery_session.h"
 #include "vss/component_record.h"
@@ -112,7 +112,7 @@ public:
     const std::u16string& remoteStagingDir() const { return remoteStagingDir_; }
     void setRemoteStagingDir(std::u16string directory) { remoteStagingDir_ = std::move(directory); }
 
-    // --- Making it ready: requestor_initialisation.cpp. rc::vssRefuses when the service refuses. ---
+    // --- Making it ready. rc::vssRefuses when the service refuses. ---
 
     Rc initializeForBackup(const VssBackupSetUp& setUp);
     // Once the volumes of all requests are known. rc::mixedVolumes: some can leave the machine, some can't.
@@ -193,7 +193,7 @@ public:
     Rc WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume);
     Rc ReadFromImportFile(std::u16string_view path, std::u16string& local, std::u16string& vssVolume);
 
-    // --- Volumes and snapshots: requestor_volumes.cpp ---
+    // --- Volumes and snapshots ---
 
     // rc::vssNotSupported when no provider can. A cluster's volume may be known by its other name alone.
     static bool isOfCluster(std::u16string_view volume);

@@ -7,7 +7,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
-#include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/their_files.h"
 #include "platform/text/text.h"
 #include "session/session.h"

@@ -1,4 +1,5 @@
 #include "vss/storage_restore.h"
+#include "snapshot/provider_types.h"
 #include "system/plugins/plugins.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +20,6 @@
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"
-#include "snapshot/provider_types.h"
 #include "system/plugins/plugin_description.h"
 #include "vss/test_storage.h"
 

@@ -1,15 +1,15 @@
 #include "vss/vss_texts.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <iterator>
-#include <span>
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
-#include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "platform/text/text.h"
 #include "snapshot/codes.h"
 #include "vss/codes.h"
@@ -84,9 +84,9 @@ std::u16string nameOf(HRESULT hr, bool comServices) {
 }
 
 // The first name stands for 1. An empty one has none.
-std::u16string oneOf(std::span<const std::u16string_view> names, std::uint32_t value) {
-    if (value >= 1 && value <= names.size() && !names[value - 1].empty())
-        return std::u16string(names[value - 1]);
+std::u16string oneOf(std::initializer_list<std::u16string_view> names, std::uint32_t value) {
+    const std::u16string_view name = value >= 1 && value <= names.size() ? names.begin()[value - 1] : u"";
+    if (!name.empty()) return std::u16string(name);
     return formatText(u"Unknown '%d'", value);
 }
 
@@ -120,37 +120,25 @@ void vssLogTraceHR(std::string_view callName, HRESULT hr) {
 }
 
 std::u16string vssBackupTypeName(std::uint32_t type) {
-    static constexpr std::u16string_view names[] = {u"Full", u"Incremental", u"Differential",
-                                                    u"Log",  u"Copy",        u"Other"};
-    return type == 0 ? u"Undefined" : oneOf(names, type);
+    return type == 0 ? u"Undefined"
+                     : oneOf({u"Full", u"Incremental", u"Differential", u"Log", u"Copy", u"Other"}, type);
 }
 std::u16string vssUsageTypeName(std::uint32_t usage) {
-    static constexpr std::u16string_view names[] = {u"BootableSystemState", u"SystemService", u"UserData",
-                                                    u"Other"};
-    return oneOf(names, usage);
+    return oneOf({u"BootableSystemState", u"SystemService", u"UserData", u"Other"}, usage);
 }
 std::u16string vssSourceTypeName(std::uint32_t source) {
-    static constexpr std::u16string_view names[] = {u"TransactionDb", u"NonTransactionDb", u"Other"};
-    return oneOf(names, source);
+    return oneOf({u"TransactionDb", u"NonTransactionDb", u"Other"}, source);
 }
 std::u16string vssRestoreMethodName(std::uint32_t method) {
-    static constexpr std::u16string_view names[] = {u"RestoreIfNotThere",
-                                                    u"RestoreIfCanReplace",
-                                                    u"StopRestoreStart",
-                                                    u"RestoreToAlternateLocation",
-                                                    u"RestoreAtReboot",
-                                                    u"",
-                                                    u"Custom"};
-    return oneOf(names, method);
+    return oneOf({u"RestoreIfNotThere", u"RestoreIfCanReplace", u"StopRestoreStart",
+                  u"RestoreToAlternateLocation", u"RestoreAtReboot", u"", u"Custom"},
+                 method);
 }
 std::u16string vssWriterRestoreName(std::uint32_t when) {
-    static constexpr std::u16string_view names[] = {u"RestoreNever", u"RestoreIfReplaceFails",
-                                                    u"RestoreAlways"};
-    return oneOf(names, when);
+    return oneOf({u"RestoreNever", u"RestoreIfReplaceFails", u"RestoreAlways"}, when);
 }
 std::u16string vssComponentTypeName(std::uint32_t type) {
-    static constexpr std::u16string_view names[] = {u"Database", u"FileGroup"};
-    return oneOf(names, type);
+    return oneOf({u"Database", u"FileGroup"}, type);
 }
 std::u16string vssWriterStateName(std::uint32_t state) {
     static constexpr std::u16string_view names[] = {u"STABLE",

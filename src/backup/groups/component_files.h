@@ -75,4 +75,10 @@ Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& req
 // The directory, or the file, that the walk of these begins with.
 Rc placeOf(const VssFiledesc& files, fileSpec_t& place);
 
+// What the last backup of a component has and this machine has not any more: those of the files that are not
+// there now of which its group has something, as paths. They are told; without SKIPMISSINGSYSWFILES the
+// component is not to be backed up: rc::notFound.
+Rc checkLost(SessionObject& session, const objEnum& component, std::uint32_t fsID, std::uint64_t lastGroup,
+             const std::vector<VssFiledesc>& gone, std::vector<std::u16string>& lost);
+
 }  // namespace zar

@@ -313,7 +313,7 @@ Rc CommitLoop::giveUp(TxnItem& item) {
     const Rc answer = tell(BackupNews::failed, item);
     item.state.finish();
     --open_;
-    for (ObjectFollower* follower : backupKinds().followers) follower->failed(ctx_, funcSpec_, item);
+    noteLeftOut(&funcSpec_, item.fileSpec, item.status);
     if (answer == rc::abortedByUser) return answer;
     return {};
 }

@@ -3,7 +3,7 @@
 #include "backup/transactions/consumer_context.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
-#include "base/messages/warning.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"

@@ -1,5 +1,4 @@
-// What restores have yet to bring, those on their way and interrupted ones. It is missing here, and nobody
-// has deleted it.
+// What is missing here though nobody has deleted it.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +13,7 @@
 
 namespace zar {
 
-// In place while a backup runs.
+// What restores have yet to bring, those on their way and interrupted ones. In place while a backup runs.
 class AwaitedObjects {
 public:
     explicit AwaitedObjects(std::vector<std::u16string> folders)  // "C:\\home\\anna\\Pictures\\"
@@ -35,6 +34,12 @@ private:
     const std::vector<std::u16string> folders_;
     std::atomic<std::uint32_t> count_ = 0;
     const Present<AwaitedObjects> present_{*this};
+};
+
+// In place while a computer backs up for the first time under a name that another one has: what is missing
+// here may be there.
+class NewcomersBackup {
+    const Present<NewcomersBackup> present_{*this};
 };
 
 }  // namespace zar

@@ -25,11 +25,8 @@ constexpr std::uint64_t endOfEarlier = 0;
 
 }  // namespace
 
-// Of a version from the future nobody can tell what was changed since: a clock was ahead when it was made.
-ComparedFiles::ComparedFiles(SessionObject& session)
-    : clock_(session),
-      server_(session.attr.serverName + u'\n' + session.attr.names.node() + u'\n'),
-      soon_(theClock().wall() + 60 * stepsPerSecond) {}
+ComparedFiles::ComparedFiles(const SessionObject& session)
+    : server_(session.attr.serverName + u'\n' + session.attr.names.node() + u'\n') {}
 
 ComparedFiles::~ComparedFiles() {
     const std::string file = bookFile();
@@ -76,31 +73,26 @@ std::uint64_t ComparedFiles::keyOf(std::u16string_view path, const dsDate& backe
                          toUtf8(server_ + std::u16string(path)));
 }
 
-bool ComparedFiles::isInDoubt(std::uint64_t changeTime, const dsDate& backedUp) {
-    if (backedUp.isZero()) return false;
-    if (backedUp != lastDate_) {
-        lastDate_ = backedUp;
-        lastMoment_ = fromUnixSeconds(dateToTime(clock_.toOurClock(backedUp)));
-        // Where the zones differ, dates from the other half of the year may be an hour off.
-        const std::uint64_t off = clock_.toOurs(backedUp) == backedUp ? 0 : 3600 * stepsPerSecond;
-        lastIsForeign_ = times_.isForeign(lastMoment_) && times_.isForeign(lastMoment_ - off) &&
-                         times_.isForeign(lastMoment_ + off);
-    }
-    return changeTime >= lastMoment_ || lastMoment_ > soon_ || lastIsForeign_;
+const ComparedFiles::Book& ComparedFiles::known() {
+    if (!known_) known_ = read();
+    return *known_;
 }
 
 bool ComparedFiles::isSettled(std::u16string_view path, std::uint64_t state, const dsDate& backedUp) {
-    if (!isRead_) known_ = read();
-    isRead_ = true;
     const std::uint64_t key = keyOf(path, backedUp);
     const auto isIn = [&](const Files& files) {
         const auto known = files.find(key);
         return known != files.end() && known->second == state;
     };
-    if (isIn(known_.recent)) return true;
-    const bool isSettled = isIn(known_.earlier);
+    if (isIn(known().recent)) return true;
+    const bool isSettled = isIn(known().earlier);
     if (isSettled) noted_[key] = state;  // so that it stays
     return isSettled;
+}
+
+bool ComparedFiles::isNew(std::u16string_view path, const dsDate& backedUp) {
+    const std::uint64_t key = keyOf(path, backedUp);
+    return !known().recent.contains(key) && !known().earlier.contains(key);
 }
 
 void ComparedFiles::note(std::u16string_view path, std::uint64_t state, const dsDate& backedUp) {

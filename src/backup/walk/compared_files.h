@@ -5,13 +5,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
-#include "backup/walk/own_times.h"
 #include "base/text/ds_date.h"
-#include "session/conversation/server_clock.h"
 
 namespace zar {
 
@@ -19,16 +18,15 @@ class SessionObject;
 
 class ComparedFiles {
 public:
-    explicit ComparedFiles(SessionObject& session);
+    explicit ComparedFiles(const SessionObject& session);
     ~ComparedFiles();  // keeps what was noted
     ComparedFiles(const ComparedFiles&) = delete;
     ComparedFiles& operator=(const ComparedFiles&) = delete;
 
-    // Whether a file that was changed at `changeTime`, a FILETIME value, may hold something else than the
-    // version that the server took at `backedUp`: also when somebody else sent that. Asked of every file.
-    bool isInDoubt(std::uint64_t changeTime, const dsDate& backedUp);
     // Somebody has looked, and it holds the same. `state`: any number that changes with the file.
     bool isSettled(std::u16string_view path, std::uint64_t state, const dsDate& backedUp);
+    // Nobody has looked yet.
+    bool isNew(std::u16string_view path, const dsDate& backedUp);
     void note(std::u16string_view path, std::uint64_t state, const dsDate& backedUp);
 
 private:
@@ -39,16 +37,10 @@ private:
     };
     std::uint64_t keyOf(std::u16string_view path, const dsDate& backedUp) const;
     static Book read();
+    const Book& known();
 
-    const ServerClock clock_;
     const std::u16string server_;
-    const std::uint64_t soon_;
-    dsDate lastDate_;  // files of one backup have few dates
-    std::uint64_t lastMoment_ = 0;
-    bool lastIsForeign_ = false;
-    const OwnTimes times_;
-    bool isRead_ = false;
-    Book known_;
+    std::optional<Book> known_;
     Files noted_;
 };
 

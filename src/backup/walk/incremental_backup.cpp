@@ -41,7 +41,7 @@
 #include "platform/files/links.h"
 #include "platform/names/volume_names.h"
 #include "platform/time.h"
-#include "session/conversation/server_questions.h"
+#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
@@ -77,7 +77,6 @@ public:
 private:
     Rc prepare() override;
     void askFirst();
-    bool comparesContents() const;
     Rc walkObjects() override;
     Rc finish() override;
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
@@ -114,6 +113,7 @@ private:
     static void readWhenAlone(const fileSpec_t& object, DirEntry& entry);
     std::optional<std::uint64_t> stateInDoubt(const fileSpec_t& object, DirEntry& entry,
                                               const ServerObject& server);
+    bool changedBefore(const fileSpec_t& object, DirEntry& entry, const dsDate& backedUp);
     Rc settleDoubts();
     bool wasApart(const Doubt& doubt);
 
@@ -134,6 +134,7 @@ private:
     ServerInventory inventory_;
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
+    std::optional<ServerClock> clock_;
     std::vector<Doubt> doubts_;
     std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
@@ -144,26 +145,20 @@ private:
 
 // All that is asked before the first folder is read.
 void IncrementalWalk::askFirst() {
+    if (spec_.fullFs) return;
     const auto lock = ctx_.list.tlLockSessionTimed();
     ctx_.session->askAhead([this] {
-        if (comparesContents()) (void)cuAskServerTime(*ctx_.session);
-        if (spec_.fullFs) return;
         inventory_.askDirectories(spec_.fileSpec);
         ctx_.list.askAbove(spec_, spec_.fileSpec);
     });
 }
 
-// The repository inside the process keeps no data to compare with.
-bool IncrementalWalk::comparesContents() const {
-    return current<StoredContents>() && !optIsMirrixCopyManagerMode(*ctx_.session->options());
-}
-
 Rc IncrementalWalk::prepare() {
     const bool asksForEach = isListed() || !changes_.empty();
     if (!asksForEach) askFirst();
-    if (comparesContents())
-        if (const Rc rc = keeper_.run([this] { return compared_.emplace(*ctx_.session), Rc(); }); rc.failed())
-            return rc;
+    // The repository inside the process keeps no data to compare with.
+    if (current<StoredContents>() && !optIsMirrixCopyManagerMode(*ctx_.session->options()))
+        compared_.emplace(*ctx_.session);
     if (asksForEach) {
         sendMissingParents(true);
         return {};
@@ -480,21 +475,29 @@ void IncrementalWalk::readWhenAlone(const fileSpec_t& object, DirEntry& entry) {
 std::optional<std::uint64_t> IncrementalWalk::stateInDoubt(const fileSpec_t& object, DirEntry& entry,
                                                            const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return {};
-    bool mayDiffer = true;
-    std::uint64_t state = 0;
-    if (server.attrib->dep.changeMark != 0) {
-        if (fioIsStill(*server.attrib, entry.attrib) && !(server.attrib->dep.changeMark & justChanged))
-            return {};
-        // Two versions may have one date: noted is which of them was compared with what.
-        state = entry.attrib.dep.changeMark + 3 * server.attrib->dep.changeMark;
-    } else {  // of an older version only its date is known
-        readWhenAlone(object, entry);
-        const std::uint64_t came = folders_.cameAt(object);
-        mayDiffer = compared_->isInDoubt(std::max(entry.changeTime, came), server.insDate);
-        state = entry.changeTime ^ came;  // both tell whether it is still what was compared
-    }
-    if (!mayDiffer || compared_->isSettled(fmGetRealFullName(object), state, server.insDate)) return {};
-    return state;
+    const std::uint64_t stored = server.attrib->dep.changeMark;
+    if (fioIsStill(*server.attrib, entry.attrib) && !(stored & justChanged)) return {};
+    // Two versions may have one date: noted is which of them was compared with what.
+    const std::uint64_t state = entry.attrib.dep.changeMark + 3 * stored;
+    const std::u16string name = fmGetRealFullName(object);
+    if (compared_->isSettled(name, state, server.insDate)) return {};
+    // Versions of earlier programs have no mark, and nobody reads them all again: what was not changed since
+    // is taken for the same the first time, and known by its own mark from then on.
+    if (stored != 0 || !compared_->isNew(name, server.insDate) ||
+        !changedBefore(object, entry, server.insDate))
+        return state;
+    compared_->note(name, state, server.insDate);
+    return {};
+}
+
+bool IncrementalWalk::changedBefore(const fileSpec_t& object, DirEntry& entry, const dsDate& backedUp) {
+    if (backedUp.isZero()) return true;
+    readWhenAlone(object, entry);
+    if (!clock_) (void)keeper_.run([this] { return clock_.emplace(*ctx_.session), Rc(); });
+    if (!clock_) return false;
+    const std::uint64_t moment = fromUnixSeconds(dateToTime(clock_->toOurClock(backedUp)));
+    // Of a version from the future nobody can tell: a clock was ahead when it was made.
+    return entry.changeTime < moment && moment <= theClock().wall() + 60 * stepsPerSecond;
 }
 
 // Several names of a file that were a file each: one of them may get the mark in its earlier version, or that
@@ -527,7 +530,6 @@ Rc IncrementalWalk::settleDoubts() {
                              doubt.updates);
         } else {
             doubt.attrib.attrOnly = false;
-            (void)folders_.cameAt(doubt.spec);
             rc = queueHeld(doubt.spec, doubt.attrib);
         }
     }

@@ -534,7 +534,6 @@ bool OperandWalk::holdOpen(fileSpec_t& object, DirEntry& entry, Rc& rc) {
 }
 
 Rc OperandWalk::baQueueObject(fileSpec_t object, DirEntry& entry) {
-    (void)folders_.cameAt(object);  // later backups must know which folder this version is from
     Rc rc;
     return holdOpen(object, entry, rc) ? queueHeld(object, entry.attrib) : rc;
 }
@@ -574,7 +573,6 @@ Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
         return {};
     }
-    if (objectType::isDirectory(attrib.type)) folders_.forget(object);
     attrib_t last = attrib;
     constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
     // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.

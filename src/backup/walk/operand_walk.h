@@ -14,7 +14,6 @@
 #include "backup/codes.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/directory_reading.h"
-#include "backup/walk/known_folders.h"
 #include "backup/walk/migrated_files.h"
 #include "backup/walk/places_now.h"
 #include "base/codes.h"
@@ -123,7 +122,6 @@ protected:
     SessionKeeper keeper_;
     bool isAlone_ = false;  // the object at hand is not asked for by name
     MigratedFiles migrated_;
-    KnownFolders folders_;
     PlacesNow places_;
 
 private:

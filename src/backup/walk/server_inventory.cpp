@@ -8,7 +8,6 @@
 #include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
-#include "base/messages/warning.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"

@@ -17,17 +17,14 @@
 
 namespace zar {
 
-class FileReplacement {
+class FileReplacement : NoCopy {
 public:
     // Who may read the new file: who could read the old one (everybody, for a
     // file that did not exist), or its owner alone.
     enum class Readers { asBefore, owner };
 
-    FileReplacement() = default;
     // Without a commit the old file stays and the new one is removed.
     ~FileReplacement();
-    FileReplacement(const FileReplacement&) = delete;
-    FileReplacement& operator=(const FileReplacement&) = delete;
 
     // In folders that nobody else clears up, what killed processes have left of such files goes first.
     enum class Folder { ours, anybodys };

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <limits>
 
-#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"

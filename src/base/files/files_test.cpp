@@ -14,7 +14,6 @@
 #include <thread>
 
 #include "base/codes.h"
-#include "base/files/counted_lock.h"
 #include "base/files/file_replacement.h"
 #include "base/files/lock_file.h"
 #include "base/files/long_path.h"

@@ -6,7 +6,6 @@
 
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/files/log_listener.h"
 #include "base/files/log_rebuild.h"
 #include "base/messages/message_repository.h"
 #include "base/messages/messages.h"
@@ -32,13 +31,6 @@ std::string fitForLogs(std::string_view text) {
 
 // Writing an entry may fail in a way that wants to be logged; that is dropped.
 thread_local bool insideLog = false;
-class InsideLog {
-public:
-    InsideLog() { insideLog = true; }
-    ~InsideLog() { insideLog = false; }
-    InsideLog(const InsideLog&) = delete;
-    InsideLog& operator=(const InsideLog&) = delete;
-};
 
 std::string utf16Bytes(std::string_view text) {
     std::string bytes;
@@ -55,7 +47,7 @@ std::string utf16Bytes(std::string_view text) {
 // --- One log ---
 
 Rc logFileObj::open(std::u16string_view name, const LogSettings& settings) {
-    const InsideLog inside;
+    const Meanwhile inside(insideLog, true);
     std::lock_guard lock(mutex_);
     name_ = name;
     settings_ = settings;
@@ -87,7 +79,7 @@ Rc logFileObj::attach() {
 }
 
 Rc logFileObj::close() {
-    const InsideLog inside;
+    const Meanwhile inside(insideLog, true);
     std::lock_guard lock(mutex_);
     if (std::exchange(enabled_, false)) tellRepeated(Clock::now());
     FirstFailure failure;
@@ -187,7 +179,7 @@ void logFileObj::tellRepeated(Clock::time_point until) {
 }
 
 Rc logFileObj::write(std::string_view text, LineEnd lineEnd) {
-    const InsideLog inside;
+    const Meanwhile inside(insideLog, true);
     std::lock_guard lock(mutex_);
     if (!enabled_ || (settings_.countsRepeated && repeats(text))) return {};
     return append(text, lineEnd);

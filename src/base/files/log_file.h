@@ -103,4 +103,12 @@ Rc utOpenLog(logFileObj& log, std::u16string_view name, const LogSettings& setti
 // Creates every missing directory of a path; -1 when that cannot be done.
 Rc utBuildPath(std::u16string_view path);
 
+// Who else wants to hear what goes into the error log, while it is Present.
+class LogListener {
+public:
+    virtual ~LogListener() = default;
+    // From any thread. It writes nothing to the log itself.
+    virtual void wrote(std::string_view text) = 0;
+};
+
 }  // namespace zar

@@ -16,7 +16,6 @@
 #include "base/text/national_formats.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
-#include "platform/files/files.h"
 
 namespace zar {
 namespace {

@@ -18,12 +18,10 @@ using LogHeader = WrappingFile::Header;
 std::optional<LogHeader> readLogHeader(const FileHandle& file);
 
 // The file of a log for one alone: other processes, and other logs of this one, wait.
-class LogLock {
+class LogLock : NoCopy {
 public:
     explicit LogLock(HANDLE file);
     ~LogLock();
-    LogLock(const LogLock&) = delete;
-    LogLock& operator=(const LogLock&) = delete;
 
     // Its name leads to another file by now: the log was rebuilt.
     bool isReplaced() const { return facts_.NumberOfLinks == 0; }

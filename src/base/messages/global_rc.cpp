@@ -5,7 +5,6 @@
 
 #include "base/current.h"
 #include "base/messages/message_repository.h"
-#include "base/threads/thread_data.h"
 #include "base/trace/trace.h"
 
 namespace zar {
@@ -94,24 +93,12 @@ void GlobalRC::clearMacroRC() {
     std::lock_guard lock(mutex_);
     rc_ = rcMacroMax_ = 0;
 }
-void GlobalRC::clearAllRC() {
-    overrideMaxRCs(0);
-}
 
 static constexpr ThreadKey<GlobalRC> threadCodes{ThreadSlot::codes};
 
 GlobalRC* globalRC() {
     GlobalRC* const own = pkTSD_getSpecific(threadCodes);
     return own ? own : current<GlobalRC>();
-}
-
-OwnGlobalRC::OwnGlobalRC(std::shared_ptr<GlobalRC> codes) {
-    if (pkTSD_getSpecificOwn(threadCodes)) before_ = pkTSD_shareSpecific(threadCodes);
-    pkTSD_setSpecific(threadCodes, std::move(codes));
-}
-
-OwnGlobalRC::~OwnGlobalRC() {
-    pkTSD_setSpecific(threadCodes, std::move(before_));
 }
 
 void raiseGlobalRC(MessageNumber message) {

@@ -4,10 +4,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <mutex>
 
 #include "base/messages/message_number.h"
+#include "base/threads/thread_data.h"
 
 namespace zar {
 
@@ -24,7 +24,7 @@ public:
     void overrideMaxRCs(std::int32_t code);
     void clearRC();
     void clearMacroRC();
-    void clearAllRC();
+    void clearAllRC() { overrideMaxRCs(0); }
 
 private:
     mutable std::mutex mutex_;
@@ -37,18 +37,9 @@ private:
 // any.
 GlobalRC* globalRC();
 
-// Gives them to the calling thread, and to those that it creates from now on, for as long as the object
-// lives: how work for one goes says nothing of the work for another.
-class OwnGlobalRC {
-public:
-    explicit OwnGlobalRC(std::shared_ptr<GlobalRC> codes = std::make_shared<GlobalRC>());
-    ~OwnGlobalRC();
-    OwnGlobalRC(const OwnGlobalRC&) = delete;
-    OwnGlobalRC& operator=(const OwnGlobalRC&) = delete;
-
-private:
-    std::shared_ptr<GlobalRC> before_;
-};
+// Codes of their own for the calling thread and those that it creates: how work for one goes says nothing of
+// the work for another.
+using OwnGlobalRC = OwnThreadValue<GlobalRC, ThreadSlot::codes>;
 
 // Raises them, when there are some.
 void raiseGlobalRC(MessageNumber message);

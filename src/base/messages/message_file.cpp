@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/files/files.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"

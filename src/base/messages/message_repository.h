@@ -27,12 +27,10 @@ struct RepositorySettings;
 struct RepositoryReport;
 
 // The message layer of one engine.
-class nlsObj {
+class nlsObj : NoCopy {
 public:
     nlsObj();
     ~nlsObj();
-    nlsObj(const nlsObj&) = delete;
-    nlsObj& operator=(const nlsObj&) = delete;
 
     // Where the messages of a severity go; the default is standard output.
     void setOutput(Severity severity, MessageOutput output);

@@ -123,6 +123,12 @@ void nlOutputMsg(Severity severity, std::u16string_view text) {
     print(severity, text);
 }
 
+void tellWarning(std::u16string_view text) {
+    (void)errorLogWrite(text);
+    print(Severity::W, text);
+    raiseGlobalRC(somethingLeftOut);
+}
+
 bool nlVEventLogMsg(MessageNumber number, Severity eventSeverity, bool eventLogging, FormatArgs inserts) {
     raiseGlobalRC(number);
     if (!eventLogging) return false;

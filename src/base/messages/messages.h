@@ -49,6 +49,9 @@ void nlEventLogText(Severity eventSeverity, std::u16string_view text, bool event
 
 // A ready text to the output of a severity.
 void nlOutputMsg(Severity severity, std::u16string_view text);
+// A warning that has no number of its own: people see it and find it in the error log, and the exit status
+// is 4 at least.
+void tellWarning(std::u16string_view text);
 
 // The inserts of a call as the functions above take them.
 template <class... Args>

@@ -2,7 +2,6 @@
 
 #include <cerrno>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/display_names.h"
 #include "base/text/strings.h"

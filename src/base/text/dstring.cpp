@@ -1,7 +1,5 @@
 #include "base/text/dstring.h"
 
-#include <algorithm>
-
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -49,5 +50,9 @@ std::optional<bool> StrIsYes(std::u16string_view word);
 
 // A word that a shell takes as it is.
 std::string forShell(const std::string& text);
+
+// What somebody meant who has mistyped a word: the one of `known` that is a slip of the finger or two away,
+// whatever its case; empty when there is none.
+std::string_view nearestWord(std::string_view typed, std::span<const std::string_view> known);
 
 }  // namespace zar

@@ -23,7 +23,7 @@
 namespace zar {
 
 template <class Block>
-class BlocksBehind {
+class BlocksBehind : NoCopy {
 public:
     template <class Work>
     requires std::is_nothrow_invocable_v<Work&, const Block&> BlocksBehind(Crew& crew, Work work)
@@ -31,8 +31,6 @@ public:
         idle_.reserve(mostBlocks + 1);
     }
     ~BlocksBehind() { wait(); }
-    BlocksBehind(const BlocksBehind&) = delete;
-    BlocksBehind& operator=(const BlocksBehind&) = delete;
 
     void put(Block& block) {
         Lock lock(mutex_);

@@ -1,7 +1,6 @@
 #include "base/threads/crew.h"
 
 #include <stop_token>
-#include <utility>
 
 #include "base/trace/instrumentation.h"
 

@@ -24,13 +24,11 @@
 
 namespace zar {
 
-class Crew {
+class Crew : NoCopy {
 public:
     // Threads start when there is work for them, never more than `size`.
     Crew(std::u16string_view name, std::size_t size);
     ~Crew();  // waits
-    Crew(const Crew&) = delete;
-    Crew& operator=(const Crew&) = delete;
 
     // By the owner, or inside a job. When the crew is far behind, or has no thread or no memory, the caller
     // lends a hand before this returns.

@@ -56,7 +56,7 @@ private:
 };
 
 template <class T, class Allocator = std::allocator<QueueEntry<T>>>
-class FifoQueue {
+class FifoQueue : NoCopy {
 public:
     static constexpr std::uint32_t defaultMaxEntries = 100000;
 
@@ -69,11 +69,8 @@ public:
 
     // A consumer's turn: between the wait for an entry and the take, in which
     // it may get ready or give up; other consumers wait for its end.
-    class Turn {
+    class Turn : NoCopy {
     public:
-        Turn() = default;
-        Turn(const Turn&) = delete;
-        Turn& operator=(const Turn&) = delete;
         ~Turn() { release(); }
 
         bool held() const { return queue_ != nullptr; }
@@ -93,10 +90,6 @@ public:
     };
 
     enum class WakeFor { entry, post };  // post: also when postAvailable was called for an empty queue
-
-    FifoQueue() = default;
-    FifoQueue(const FifoQueue&) = delete;
-    FifoQueue& operator=(const FifoQueue&) = delete;
 
     // Adds at the end, waiting while there are more entries than the maximum.
     // When any of these fails (rc::noMemory), the value stays the caller's.

@@ -20,12 +20,8 @@ class QzfgLinkedListIterator;
 
 // Items keep their address until they are removed: that is how callers name one.
 template <class T>
-class QzfgLinkedList {
+class QzfgLinkedList : NoCopy {
 public:
-    QzfgLinkedList() = default;
-    QzfgLinkedList(const QzfgLinkedList&) = delete;
-    QzfgLinkedList& operator=(const QzfgLinkedList&) = delete;
-
     // For several steps that belong together; every call below may be made
     // while the caller holds it.
     pkMutex& mutex() const { return mutex_; }

@@ -1,6 +1,5 @@
 #include "base/threads/mutex.h"
 
-#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"

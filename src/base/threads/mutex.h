@@ -20,12 +20,8 @@ namespace zar {
 
 // Works with std::lock_guard and std::unique_lock. Takes nest: the mutex is
 // free again when its owner has given back as many holds as it took.
-class pkMutex {
+class pkMutex : NoCopy {
 public:
-    pkMutex() = default;
-    pkMutex(const pkMutex&) = delete;
-    pkMutex& operator=(const pkMutex&) = delete;
-
     void lock();
     bool try_lock();
     // A thread that does not hold the mutex changes nothing.
@@ -45,12 +41,10 @@ using pkMutexGuard = std::lock_guard<pkMutex>;
 
 // Gives back all holds of the calling thread while it waits for something else, and takes
 // them again. A mutex that it does not hold stays as it is.
-class pkMutexPause {
+class pkMutexPause : NoCopy {
 public:
     explicit pkMutexPause(pkMutex& mutex);
     ~pkMutexPause();
-    pkMutexPause(const pkMutexPause&) = delete;
-    pkMutexPause& operator=(const pkMutexPause&) = delete;
 
 private:
     pkMutex& mutex_;

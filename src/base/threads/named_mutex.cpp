@@ -1,6 +1,5 @@
 #include "base/threads/named_mutex.h"
 
-#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace_diagnostics.h"
 #include "platform/errors.h"

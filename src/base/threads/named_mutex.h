@@ -12,11 +12,8 @@
 namespace zar {
 
 // Its holder may take it again and has to release it as often.
-class psMutex {
+class psMutex : NoCopy {
 public:
-    psMutex() = default;
-    psMutex(const psMutex&) = delete;
-    psMutex& operator=(const psMutex&) = delete;
     ~psMutex();
 
     // -1 when the platform refuses it.

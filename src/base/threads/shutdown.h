@@ -10,16 +10,16 @@
 #include <list>
 #include <mutex>
 
+#include "platform/no_copy.h"
+
 namespace zar {
 
 // Listens while it exists; the engine holds one (Present<Shutdown>) from before
 // it starts threads to after the last one ended.
-class Shutdown {
+class Shutdown : NoCopy {
 public:
     Shutdown();
     ~Shutdown();
-    Shutdown(const Shutdown&) = delete;
-    Shutdown& operator=(const Shutdown&) = delete;
 
     // False when nothing is left to ask.
     bool askWork();
@@ -39,12 +39,10 @@ private:
 bool shutdownIsWished();
 
 // Work that ends in order, as long as the object lives.
-class StopAtInterrupt {
+class StopAtInterrupt : NoCopy {
 public:
     explicit StopAtInterrupt(std::function<void()> stop);
     ~StopAtInterrupt();
-    StopAtInterrupt(const StopAtInterrupt&) = delete;
-    StopAtInterrupt& operator=(const StopAtInterrupt&) = delete;
 
 private:
     std::list<std::function<void()>>::iterator place_;

@@ -12,6 +12,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "platform/no_copy.h"
+
 namespace zar {
 
 // Who uses which key. Take a free number for a new kind of value.
@@ -60,6 +62,22 @@ template <class T>
 T* pkTSD_getSpecificOwn(ThreadKey<T> key) {
     return static_cast<T*>(thread_data::own(key.slot).get());
 }
+
+// Gives the calling thread, and those that it creates from now on, a value of their own for as long as the
+// object lives.
+template <class T, ThreadSlot slot>
+class OwnThreadValue : NoCopy {
+public:
+    explicit OwnThreadValue(std::shared_ptr<T> value = std::make_shared<T>()) {
+        if (pkTSD_getSpecificOwn(key)) before_ = pkTSD_shareSpecific(key);
+        pkTSD_setSpecific(key, std::move(value));
+    }
+    ~OwnThreadValue() { pkTSD_setSpecific(key, std::move(before_)); }
+
+private:
+    static constexpr ThreadKey<T> key{slot};
+    std::shared_ptr<T> before_;
+};
 
 // Lets the calling thread's values go, from key 19 down to 0. Threads that the
 // thread manager started do so by themselves when they end.

@@ -6,7 +6,6 @@
 #include <span>
 #include <system_error>
 
-#include "base/codes.h"
 #include "base/threads/thread_record.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"

@@ -60,7 +60,7 @@ private:
 // that have to be, and nobody hears when there is none for it.
 enum class ThreadLimit { counts, helps, exempt };
 
-class thrdMgr {
+class thrdMgr : NoCopy {
 public:
     static constexpr std::uint32_t maxThreads = 60, maxWithHelpers = 40;
     static constexpr std::size_t maxName = 32;  // longer names are cut
@@ -71,8 +71,6 @@ public:
     // Asks the remaining threads to stop and waits for them. An engine that
     // cannot wait calls terminateAll first and ends the process on survivors.
     ~thrdMgr();
-    thrdMgr(const thrdMgr&) = delete;
-    thrdMgr& operator=(const thrdMgr&) = delete;
 
     // Runs the routine on a new thread. It returns nothing or an Rc. -1 when 60
     // threads live; then nothing was started. Without an owner the thread

@@ -2,7 +2,6 @@
 
 #include <thread>
 
-#include "base/codes.h"
 #include "base/threads/thread_record.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"

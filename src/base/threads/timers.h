@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "base/text/dates.h"
+#include "base/threads/threads.h"
 
 namespace zar {
 
@@ -45,6 +46,9 @@ struct HoursMinutesSeconds {
 HoursMinutesSeconds dsSecondsToHMS(double seconds);
 // Writes the time since then into the time fields of the date; answers now.
 dsTimeValue dsElapsedHMS(dsDate& date, const dsTimeValue& earlier);
+
+// How somebody waits between two tries: a test does something else meanwhile.
+using Pause = std::function<Rc(std::chrono::milliseconds)>;  // psThreadDelay
 
 // Calls work until it answers true or the seconds are over; answers whether it did.
 // After each vain turn `between` is called: there the caller waits.

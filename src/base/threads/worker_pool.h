@@ -26,19 +26,16 @@
 namespace zar {
 
 template <class Work>
-class miniThreadManager {
+class miniThreadManager : NoCopy {
 public:
     // Other than success it ends the worker, and what is left is for the others.
     using Callback = std::function<Rc(Work&)>;
     enum class Calls { beside, oneAtATime };  // of all workers that ask for it
 
-    miniThreadManager() = default;
     // Does not wait for the queue: who wants all of it done stops the workers first.
     ~miniThreadManager() {
         for (ManagedThread& worker : workers_) worker.requestStop();
     }
-    miniThreadManager(const miniThreadManager&) = delete;
-    miniThreadManager& operator=(const miniThreadManager&) = delete;
 
     // The thread is called "miniThreadManagerThread::NAME", as far as a thread's name goes.
     Rc startThread(std::u16string_view name, Callback callback, Calls calls = Calls::beside) {

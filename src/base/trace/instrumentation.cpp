@@ -1,8 +1,6 @@
 #include "base/trace/instrumentation.h"
 
 #include <algorithm>
-#include <array>
-#include <ctime>
 #include <ranges>
 
 #include "base/current.h"

@@ -94,7 +94,7 @@ private:
     static inline std::atomic<std::uint64_t> allStarts_{0};
 };
 
-class InstrInterval {
+class InstrInterval : NoCopy {
 public:
     explicit InstrInterval(InstrCategory category) : category_(category) {
         if (instrObj::started.load(std::memory_order_relaxed) & instrClassOf(category)) [[unlikely]]
@@ -104,8 +104,6 @@ public:
         if (object_) [[unlikely]]
             object_->instrEnd(category_);
     }
-    InstrInterval(const InstrInterval&) = delete;
-    InstrInterval& operator=(const InstrInterval&) = delete;
 
 private:
     void begin();

@@ -69,20 +69,13 @@ std::mutex& traceMutex() {
 
 // What writing a line calls may want to trace in turn; those lines are dropped.
 thread_local bool insideTrace = false;
-class InsideTrace {
-public:
-    InsideTrace() { insideTrace = true; }
-    ~InsideTrace() { insideTrace = false; }
-    InsideTrace(const InsideTrace&) = delete;
-    InsideTrace& operator=(const InsideTrace&) = delete;
-};
 
 // Runs the action on the trace in place, if there is one.
 auto withTrace(auto action) -> decltype(action(std::declval<Trace::State&>())) {
     using Result = decltype(action(std::declval<Trace::State&>()));
     if (insideTrace) return Result();
     const KeepErrors keep;
-    const InsideTrace inside;
+    const Meanwhile inside(insideTrace, true);
     std::lock_guard lock(traceMutex());
     Trace* trace = current<Trace>();
     return trace ? action(trace->state()) : Result();
@@ -111,7 +104,7 @@ void writeLine(std::string_view text) {
     TraceThread thread;
     if (describe && !insideTrace) {
         const KeepErrors keep;
-        const InsideTrace inside;
+        const Meanwhile inside(insideTrace, true);
         thread = describe();
     }
     withTrace([&](Trace::State& trace) {
@@ -225,7 +218,7 @@ Trace::Trace(ProgramType type, std::function<TraceThread()> describeThread)
 }
 
 Trace::~Trace() {
-    const InsideTrace inside;
+    const Meanwhile inside(insideTrace, true);
     std::lock_guard lock(traceMutex());
     state_->close(true);
     clearTestFlags();

@@ -25,12 +25,10 @@
 namespace zar {
 
 // Keeps errno and the last error of the calling thread over its lifetime.
-class KeepErrors {
+class KeepErrors : NoCopy {
 public:
     KeepErrors();
     ~KeepErrors();
-    KeepErrors(const KeepErrors&) = delete;
-    KeepErrors& operator=(const KeepErrors&) = delete;
 
 private:
     int errno_;
@@ -46,7 +44,7 @@ private:
         }                                                       \
     } while (false)
 
-class TraceScope {
+class TraceScope : NoCopy {
 public:
     explicit TraceScope(const char* function, const Rc* rc = nullptr,
                         std::source_location where = std::source_location::current())
@@ -58,8 +56,6 @@ public:
         if (traceOn(TR_EXIT)) [[unlikely]]
             exit();
     }
-    TraceScope(const TraceScope&) = delete;
-    TraceScope& operator=(const TraceScope&) = delete;
 
 private:
     void enter() const;
@@ -93,12 +89,10 @@ struct TraceThread {
 
 // The trace of one engine, closed until traceOpen. While none is Present the
 // functions below do nothing.
-class Trace {
+class Trace : NoCopy {
 public:
     explicit Trace(ProgramType type, std::function<TraceThread()> describeThread = {});
     ~Trace();
-    Trace(const Trace&) = delete;
-    Trace& operator=(const Trace&) = delete;
 
     struct State;
     State& state() { return *state_; }

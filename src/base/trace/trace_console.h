@@ -9,12 +9,9 @@
 
 namespace zar {
 
-class TraceConsoleProgram {
+class TraceConsoleProgram : NoCopy {
 public:
-    TraceConsoleProgram() = default;
     ~TraceConsoleProgram() { stop(); }
-    TraceConsoleProgram(const TraceConsoleProgram&) = delete;
-    TraceConsoleProgram& operator=(const TraceConsoleProgram&) = delete;
 
     // Starts "ruvodi.exe" of the installation directory, never one of another place.
     bool start();

@@ -34,6 +34,11 @@ void traceErrorMsg(TraceAt at, std::string_view format, const Args&... args) {
     traceErrorText(at, formatNarrow(format, args...));
 }
 
+// A step that failed, for those who look for the reason: logs and traces it with the place in the code, and
+// answers `rc`. An operation is called as it stands in the code: "psSetClusterMaintMode".
+Rc failedStep(TraceClass traceClass, std::string_view operation, std::u16string_view text, Rc rc,
+              std::source_location where = std::source_location::current());
+
 // Issues a message to the trace instead of the console: it raises the return
 // code and is logged by its severity. The trace gets it when ERROR or the class is on. Answers the error
 // log's failure.

@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "disks/vhdx/codes.h"
-#include "disks/vhdx/disk_paths.h"
 #include "platform/errors.h"
+#include "platform/files/directory_reader.h"
 
 namespace zar {
 namespace {
@@ -30,6 +31,15 @@ std::u16string relativePath(std::u16string_view child, std::u16string_view paren
     for (std::size_t i = common; i < child.size(); ++i)
         if (child[i] == u'\\') path += u"..\\";
     return (path.empty() ? u".\\" : path) + std::u16string(parent.substr(common));
+}
+
+std::u16string nameIn(const std::u16string& directory, std::u16string_view wanted) {
+    DirectoryReader reader;
+    if (reader.open(directory)) return {};
+    std::u16string best;
+    for (DirectoryEntry entry; reader.next(entry);)
+        if (StriCmp(entry.name, wanted) == 0 && (best.empty() || entry.name < best)) best = entry.name;
+    return best;
 }
 
 }  // namespace
@@ -133,6 +143,31 @@ Rc DiskChain::close() {
     FirstFailure failure;
     for (const auto& file : files_) failure.note(file->close());
     return failure.result();
+}
+
+std::u16string pathBeside(std::u16string_view file, std::u16string_view text) {
+    if (text.starts_with(u"\\\\")) return std::u16string(text);
+    const bool isAbsolute = text.size() > 1 && text[1] == u':';
+    std::u16string path = isAbsolute ? std::u16string() : std::u16string(file.substr(0, file.rfind(u'\\')));
+    while (const auto name = StrTok(text, u"\\")) {
+        if (*name == u".") continue;
+        const std::size_t last = path.rfind(u'\\');
+        if (*name == u".." && last != npos)
+            path.resize(last);
+        else if (*name != u"..")
+            path.append(path.empty() ? u"" : u"\\").append(*name);
+    }
+    return path;
+}
+
+std::u16string spelledHere(std::u16string_view path) {
+    if (psFileExists(path)) return std::u16string(path);
+    const std::size_t last = path.rfind(u'\\');
+    if (last == npos || last + 1 == path.size()) return {};
+    const std::u16string directory = spelledHere(path.substr(0, last));
+    if (directory.empty()) return {};
+    const std::u16string name = nameIn(directory, path.substr(last + 1));
+    return name.empty() ? std::u16string() : directory + u"\\" + name;
 }
 
 }  // namespace zar

@@ -6,8 +6,8 @@
 #include "base/codes.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/files.h"
-#include "platform/files/write_back.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

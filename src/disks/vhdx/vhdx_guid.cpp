@@ -21,10 +21,8 @@ bool VhdxGuid::Parse(std::u16string_view text) {
     return Parse(std::string_view(narrow));
 }
 
-void VhdxGuid::ToText(WCHAR* buffer) const {
-    if (!buffer) return;
-    const std::u16string text = textOf(*this, u"%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x");
-    buffer[text.copy(buffer, text.size())] = u'\0';
+std::u16string VhdxGuid::ToText() const {
+    return textOf(*this, u"%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x");
 }
 
 std::u16string VhdxGuid::bracedText() const {

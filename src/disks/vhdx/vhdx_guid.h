@@ -8,7 +8,6 @@
 
 #include "base/text/bytes.h"
 #include "platform/text/letters.h"
-#include "platform/types.h"
 
 namespace zar {
 
@@ -24,7 +23,7 @@ struct VhdxGuid {
     // From "2dc27766-f623-4200-9d64-115e9bfd4a08", in braces or not. Another text changes nothing.
     constexpr bool Parse(std::string_view text);
     bool Parse(std::u16string_view text);
-    void ToText(WCHAR* buffer) const;   // 36 letters in lower case, and the end; null is passed over
+    std::u16string ToText() const;      // "2dc27766-f623-4200-9d64-115e9bfd4a08"
     std::u16string bracedText() const;  // "{2DC27766-F623-4200-9D64-115E9BFD4A08}"
 
     static VhdxGuid make();  // different from every other one

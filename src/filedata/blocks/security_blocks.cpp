@@ -1,7 +1,7 @@
 // The two blocks that carry an object's security descriptor. One is written, whole or in
 // the four parts of old backups; either is taken back.
 #include "base/text/format.h"
-#include "base/trace/failed_step.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/change_mark.h"

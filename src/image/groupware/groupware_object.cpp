@@ -7,7 +7,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "image/plugin_server.h"
+#include "image/plugin_start.h"
 #include "options/codes.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"

@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "snapshot/plugin_records.h"
-#include "system/plugins/plugin_fields.h"
+#include "system/plugins/plugin_description.h"
 
 namespace zar {
 

@@ -49,15 +49,6 @@ RemoteOperation operationOf(const auto& out) {
     return told;
 }
 
-std::unique_ptr<NasObject> openNas(SessionObject& session, Rc& rc) {
-    std::unique_ptr<NasObject> nas = new_NasObject(session, rc);
-    if (!nas) return nullptr;
-    nas->admin = session.attr.userId;
-    if (!nas->admin.empty()) nas->adminPassword = session.attr.password;
-    rc = nas->nasOpen();
-    return rc.ok() ? std::move(nas) : nullptr;
-}
-
 // Only the node's own server follows its operations.
 bool isFollowed(const SessionObject& session, const Extras& extras) {
     const NasRequest* const request = extras.find<NasRequest>();

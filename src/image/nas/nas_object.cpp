@@ -283,19 +283,22 @@ Rc NasObject::nasIsFileSystemValid(std::u16string_view fsName, nasQueryResp& fou
 
 // --- Lists for everybody ---
 
+std::unique_ptr<NasObject> openNas(SessionObject& session, Rc& rc) {
+    std::unique_ptr<NasObject> nas = new_NasObject(session, rc);
+    if (!nas) return nullptr;
+    nas->admin = session.attr.userId;
+    if (!nas->admin.empty()) nas->adminPassword = session.attr.password;
+    rc = nas->nasOpen();
+    return rc.ok() ? std::move(nas) : nullptr;
+}
+
 namespace {
 
 Rc listFileSystems(SessionObject& session, NasQuestion question, std::u16string_view option,
                    std::vector<nasQueryResp>& list) {
     Rc rc;
-    const std::unique_ptr<NasObject> nas = new_NasObject(session, rc);
+    const std::unique_ptr<NasObject> nas = openNas(session, rc);
     if (!nas) return rc;
-    if (!session.attr.userId.empty()) {
-        nas->admin = session.attr.userId;
-        nas->adminPassword = session.attr.password;
-    }
-    rc = nas->nasOpen();
-    if (rc.failed()) return rc;
     nas->question = question;
     nas->optionName = option;
     rc = nas->nasMakeNasList(list);

@@ -125,6 +125,8 @@ private:
 
 // Null with rc::serverTooOld when the server knows no file servers, rc::pluginMissing, or the plug-in's code.
 std::unique_ptr<NasObject> new_NasObject(SessionObject& session, Rc& rc);
+// Open, for who has signed on.
+std::unique_ptr<NasObject> openNas(SessionObject& session, Rc& rc);
 
 // The file systems of the session's file server, or those that an option names.
 Rc nasGetAllLocal(SessionObject& session, std::vector<nasQueryResp>& list);

@@ -12,7 +12,7 @@
 
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/transaction_spec.h"
-#include "base/threads/pause.h"
+#include "base/threads/timers.h"
 #include "restore/restore_object.h"
 #include "verbs/remote_operations.h"
 

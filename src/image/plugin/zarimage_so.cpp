@@ -133,9 +133,6 @@ struct Sending {
     DeviceReader reader;
     News news;
 };
-struct Getting {
-    VolumeWriter writer;
-};
 
 std::int16_t open(const piImgSendIn& in, RawVolume& volume) {
     const bool isSnapshot = in.hasSnapshotVolume != 0;
@@ -308,16 +305,15 @@ ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallbac
         if (!in->file && volume->size() > facts.size &&
             !News(callback, in->imageObject).leaves(volume->size() - facts.size))
             return aborted;
-        Getting getting{VolumeWriter(*volume)};
+        VolumeWriter writer(*volume);
         const PluginTarget target{
-            .context = &getting,
-            .begin =
-                [](void* context) { return restoreCode(static_cast<Getting*>(context)->writer.begin()); },
+            .context = &writer,
+            .begin = [](void* context) { return restoreCode(static_cast<VolumeWriter*>(context)->begin()); },
             .write =
                 [](void* context, const std::uint8_t* bytes, std::size_t size) {
-                    return restoreCode(static_cast<Getting*>(context)->writer.write({bytes, size}));
+                    return restoreCode(static_cast<VolumeWriter*>(context)->write({bytes, size}));
                 },
-            .end = [](void* context) { return restoreCode(static_cast<Getting*>(context)->writer.end()); }};
+            .end = [](void* context) { return restoreCode(static_cast<VolumeWriter*>(context)->end()); }};
         return services()->fetch(in->objectId.value(), &target);
     });
 }

@@ -12,7 +12,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "image/codes.h"
-#include "image/quenby/private_file.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_utilities.h"

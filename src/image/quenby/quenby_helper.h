@@ -12,9 +12,11 @@
 #include <string_view>
 #include <vector>
 
+#include "base/files/files.h"
 #include "base/rc.h"
 #include "base/secret.h"
 #include "system/machine/commands.h"
+#include "system/paths/file_removal.h"
 
 namespace zar {
 
@@ -86,5 +88,29 @@ std::u16string_view trimmed(std::u16string_view text);
 
 // A machine that has neither Quenby's server nor its hub.
 bool hasQuenbyShellAlone();
+
+// A file for another program, which goes with this object. Only its owner can read it.
+class PrivateFile {
+public:
+    PrivateFile() = default;
+    ~PrivateFile() {
+        if (!path_.empty()) (void)psFileRemove(path_);
+    }
+    PrivateFile(const PrivateFile&) = delete;
+    PrivateFile& operator=(const PrivateFile&) = delete;
+
+    Rc make(std::u16string_view directory, std::string_view content = {}) {
+        FileHandle file;
+        Rc rc = psCreateTempFile(file, path_, directory);
+        if (rc.failed()) return rc;
+        rc = psFileWrite(file, {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
+        const Rc closed = file.close();
+        return rc.failed() ? rc : closed;
+    }
+    const std::u16string& path() const { return path_; }
+
+private:
+    std::u16string path_;
+};
 
 }  // namespace zar

@@ -10,7 +10,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "image/codes.h"
-#include "image/quenby/private_file.h"
+#include "image/quenby/quenby_helper.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"

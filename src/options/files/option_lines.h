@@ -6,9 +6,8 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <type_traits>
-#include <utility>
 
+#include "base/current.h"
 #include "options/table/option_engine.h"
 #include "settings/codes.h"
 
@@ -29,21 +28,6 @@ Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t 
                     OptionMode mode = OptionMode::store);
 Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t source,
                     OptionMode mode = OptionMode::store);
-
-// Another value for a while, such as another source; then the old one is put back.
-template <class Value>
-class Meanwhile {
-public:
-    Meanwhile(Value& place, std::type_identity_t<Value> value)
-        : place_(place), before_(std::exchange(place, value)) {}
-    ~Meanwhile() { place_ = before_; }
-    Meanwhile(const Meanwhile&) = delete;
-    Meanwhile& operator=(const Meanwhile&) = delete;
-
-private:
-    Value& place_;
-    const Value before_;
-};
 
 // The parts of a line: its first word, and the rest without blanks around it.
 struct SplitOptionLine {

@@ -10,7 +10,6 @@
 #include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
-#include "system/machine/system_object_kinds.h"
 #include "system/machine/system_objects.h"
 #include "system/paths/system_state_names.h"
 #include "system/plugins/snapshot_providers.h"

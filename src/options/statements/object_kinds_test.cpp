@@ -10,7 +10,7 @@
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
-#include "system/machine/system_object_kinds.h"
+#include "system/machine/system_objects.h"
 #include "system/machine/writer_names.h"
 
 namespace zar {

@@ -6,8 +6,8 @@
 
 #include "base/messages/messages.h"
 #include "base/text/format.h"
-#include "base/text/nearest_word.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "options/codes.h"
 #include "options/table/option_text.h"
 #include "platform/files/files.h"

@@ -4,6 +4,8 @@
 // since answers with its new place, and what went away again is not there.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -12,7 +14,6 @@
 #include <vector>
 
 #include "platform/changes/change_watch.h"
-#include "platform/changes/written_files.h"
 
 namespace zar {
 
@@ -44,6 +45,16 @@ struct ChangedPath {
     bool withAllBelow = false;  // it came, went or moved: what lies below it as well
     friend auto operator<=>(const ChangedPath&, const ChangedPath&) = default;
 };
+
+// Files that programs can write to right now, though nobody hears of it: through memory, or the kernel
+// through a loop device. Closing them tells, which may take years.
+struct WritableFile {
+    std::string path;  // that its program knows
+    struct stat facts;
+    std::string directory;  // the handle of its folder, when the path means something else here
+};
+// It takes its time: every program is asked.
+std::vector<WritableFile> writableFiles();
 
 // In order, each path once. Names that lead to a changed file by another way (hard links) are among
 // them, files that programs may write to without a word, and file systems that were mounted, unmounted

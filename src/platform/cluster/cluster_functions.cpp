@@ -116,8 +116,8 @@ std::vector<BYTE> diskInfoOf(const ClusterItem& disk, bool extended) {
     if (const std::string_view guid = disk.text.get("guid"); !guid.empty()) {
         list.add(valueSyntax::diskGuid, toUtf16(guid));
     } else {
-        const std::string text(disk.text.get("signature"));
-        const auto signature = static_cast<DWORD>(std::strtoul(text.c_str(), nullptr, 0));
+        const auto signature =
+            static_cast<DWORD>(std::strtoul(disk.text.get("signature").c_str(), nullptr, 0));
         list.add(valueSyntax::diskSignature, &signature, sizeof signature);
     }
     for (const std::string& line : disk.text.all("volume")) {

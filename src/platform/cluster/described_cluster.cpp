@@ -159,7 +159,7 @@ DWORD DescribedCluster::stateOf(ClusterItem& item) {
 DWORD DescribedCluster::change(ClusterItem& item, std::string_view word, DWORD state) {
     if (const DWORD error = runFor(item.text, word, {{"NAME", toUtf8(item.name)}})) return error;
     item.coming = state;
-    item.remaining = static_cast<unsigned>(std::atoi(std::string(item.text.get("slow")).c_str()));
+    item.remaining = static_cast<unsigned>(std::atoi(item.text.get("slow").c_str()));
     if (item.remaining > 0) return ERROR_IO_PENDING;
     item.state = state;
     return 0;

@@ -9,7 +9,7 @@
 #include "platform/files/extras.h"
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
-#include "platform/files/mapped_writes.h"
+#include "platform/files/mappings.h"
 #include "platform/files/open_file.h"
 #include "platform/files/small_file.h"
 #include "platform/machine.h"

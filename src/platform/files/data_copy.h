@@ -1,10 +1,11 @@
-// The data of one open file into another. The kernel copies them: where the file system can, both files
-// share their data afterwards, and it takes a moment. Holes stay holes.
+// Copies of files. The kernel makes them: where the file system can, both files share their data afterwards,
+// and it takes a moment. Holes stay holes.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 
+#include "platform/files/descriptor.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -18,5 +19,11 @@ int copyData(int from, int to, std::uint64_t size, const CopyNews& copied = {});
 
 // Of files that the engine has opened. Answers 0 or a Win32 code.
 DWORD copyFileData(HANDLE from, HANDLE to, std::uint64_t size, const CopyNews& copied);
+
+// With everything that belongs to the file: owner, mode, times, attributes and access lists. The copy has its
+// name when it is whole; a name that is taken stays. Answers 0 or an errno. An owner that may not be given is
+// left out.
+int copyWithAll(const char* from, const char* to);
+int copyWithAll(const Descriptor& from, const char* to);
 
 }  // namespace zar

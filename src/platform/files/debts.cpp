@@ -12,7 +12,6 @@
 #include <filesystem>
 #include <system_error>
 #include <utility>
-#include <vector>
 
 #include "platform/errors.h"
 #include "platform/files/disk_sync.h"

@@ -20,13 +20,12 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
-#include "platform/files/locked_folders.h"
+#include "platform/files/folder_kinds.h"
 #include "platform/machine.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
-#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {

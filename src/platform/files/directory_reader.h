@@ -17,12 +17,8 @@
 
 namespace zar {
 
-class DirectoryReader {
+class DirectoryReader : NoCopy {
 public:
-    DirectoryReader() = default;
-    DirectoryReader(const DirectoryReader&) = delete;
-    DirectoryReader& operator=(const DirectoryReader&) = delete;
-
     // Answers 0 or a Win32 code: ERROR_PATH_NOT_FOUND for a directory that is missing, ERROR_DIRECTORY for
     // another kind of object, ERROR_NOT_READY for a file system that was here once and is not mounted now. A
     // link to a directory is either read as that directory or another kind of object.

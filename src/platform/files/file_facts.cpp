@@ -94,4 +94,13 @@ DWORD describe(const ObjectRef& object, DirectoryEntry& entry) {
     return 0;
 }
 
+void giveFacts(const DirectoryEntry& entry, WIN32_FILE_ATTRIBUTE_DATA& facts) {
+    facts.dwFileAttributes = entry.attributes;
+    facts.ftCreationTime = entry.creationTime;
+    facts.ftLastAccessTime = entry.lastAccessTime;
+    facts.ftLastWriteTime = entry.lastWriteTime;
+    facts.nFileSizeHigh = static_cast<DWORD>(entry.size >> 32);
+    facts.nFileSizeLow = static_cast<DWORD>(entry.size);
+}
+
 }  // namespace zar

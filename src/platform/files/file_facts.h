@@ -7,6 +7,8 @@
 #include "platform/files/extras.h"
 #include "platform/files/object_ref.h"
 
+struct WIN32_FILE_ATTRIBUTE_DATA;
+
 namespace zar {
 
 std::uint64_t stepsOf(const statx_timestamp& time);  // 100 ns since 1601
@@ -23,5 +25,8 @@ void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntr
 
 // The same for an object, with `plain`; asks for all of it. Answers 0 or a Win32 code.
 DWORD describe(const ObjectRef& object, DirectoryEntry& entry);
+
+// As much of it as every Windows call tells that speaks of files.
+void giveFacts(const DirectoryEntry& entry, WIN32_FILE_ATTRIBUTE_DATA& facts);
 
 }  // namespace zar

@@ -131,14 +131,16 @@ BOOL UnlockFile(HANDLE file, DWORD offset, DWORD offsetHigh, DWORD count, DWORD 
 BOOL LockFileEx(HANDLE file, DWORD flags, DWORD reserved, DWORD count, DWORD countHigh, OVERLAPPED* at);
 BOOL UnlockFileEx(HANDLE file, DWORD reserved, DWORD count, DWORD countHigh, OVERLAPPED* at);
 
-struct BY_HANDLE_FILE_INFORMATION {
+struct WIN32_FILE_ATTRIBUTE_DATA {
     DWORD dwFileAttributes = 0;
     FILETIME ftCreationTime;
     FILETIME ftLastAccessTime;
     FILETIME ftLastWriteTime;
-    DWORD dwVolumeSerialNumber = 0;
     DWORD nFileSizeHigh = 0;
     DWORD nFileSizeLow = 0;
+};
+struct BY_HANDLE_FILE_INFORMATION : WIN32_FILE_ATTRIBUTE_DATA {
+    DWORD dwVolumeSerialNumber = 0;
     DWORD nNumberOfLinks = 0;
     DWORD nFileIndexHigh = 0;
     DWORD nFileIndexLow = 0;
@@ -180,14 +182,6 @@ BOOL SetFileInformationByHandle(HANDLE file, FILE_INFO_BY_HANDLE_CLASS what, con
                                 DWORD size);
 
 // Attributes by name
-struct WIN32_FILE_ATTRIBUTE_DATA {
-    DWORD dwFileAttributes = 0;
-    FILETIME ftCreationTime;
-    FILETIME ftLastAccessTime;
-    FILETIME ftLastWriteTime;
-    DWORD nFileSizeHigh = 0;
-    DWORD nFileSizeLow = 0;
-};
 enum GET_FILEEX_INFO_LEVELS { GetFileExInfoStandard = 0 };
 DWORD GetFileAttributesW(const WCHAR* name);
 BOOL GetFileAttributesExW(const WCHAR* name, GET_FILEEX_INFO_LEVELS level, WIN32_FILE_ATTRIBUTE_DATA* data);
@@ -199,13 +193,7 @@ DWORD GetCompressedFileSizeW(const WCHAR* name, DWORD* high);
 // Searching. "dir\*" lists "." and ".." first; a name without wildcards finds that
 // one object. No match is 2, a missing directory 3, the end of a search 18. Names
 // that 259 units can't hold don't occur; directory_reader.h lists faster and tells more.
-struct WIN32_FIND_DATAW {
-    DWORD dwFileAttributes = 0;
-    FILETIME ftCreationTime;
-    FILETIME ftLastAccessTime;
-    FILETIME ftLastWriteTime;
-    DWORD nFileSizeHigh = 0;
-    DWORD nFileSizeLow = 0;
+struct WIN32_FIND_DATAW : WIN32_FILE_ATTRIBUTE_DATA {
     DWORD dwReserved0 = 0;  // the reparse tag
     DWORD dwReserved1 = 0;
     WCHAR cFileName[MAX_PATH] = {};

@@ -10,11 +10,11 @@
 #include <system_error>
 
 #include "platform/errors.h"
+#include "platform/files/data_copy.h"
 #include "platform/files/home.h"
 #include "platform/files/names_in.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
-#include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/files/directory_reader.h"
+#include "platform/files/file_facts.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/text/text.h"
@@ -103,12 +104,7 @@ private:
     }
 
     static void fill(const DirectoryEntry& entry, WIN32_FIND_DATAW& found) {
-        found.dwFileAttributes = entry.attributes;
-        found.ftCreationTime = entry.creationTime;
-        found.ftLastAccessTime = entry.lastAccessTime;
-        found.ftLastWriteTime = entry.lastWriteTime;
-        found.nFileSizeHigh = static_cast<DWORD>(entry.size >> 32);
-        found.nFileSizeLow = static_cast<DWORD>(entry.size);
+        giveFacts(entry, found);
         found.dwReserved0 = entry.reparseTag;
         found.dwReserved1 = 0;
         const std::size_t length = std::min<std::size_t>(entry.name.size(), MAX_PATH - 1);

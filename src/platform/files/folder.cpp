@@ -14,7 +14,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mounts_of_users.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {

@@ -27,7 +27,7 @@ struct Volume;
 class Folder;
 using FolderPtr = std::shared_ptr<const Folder>;
 
-class Folder {
+class Folder : NoCopy {
 public:
     // As a list of the folder above has shown it. Without a number it may be any.
     struct Identity {
@@ -80,8 +80,6 @@ public:
     bool isLeftToUser() const { return isLeftToUser_; }
 
     ~Folder();
-    Folder(const Folder&) = delete;
-    Folder& operator=(const Folder&) = delete;
 
 private:
     Folder() = default;

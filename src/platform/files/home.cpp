@@ -10,7 +10,7 @@
 #include <system_error>
 #include <utility>
 
-#include "platform/files/lacks_files.h"
+#include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"

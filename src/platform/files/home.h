@@ -74,12 +74,10 @@ std::string callerOwning(const std::string& directory);
 
 // Root works in somebody's folder, and that person goes on with it. What root makes in there becomes who
 // called root by "sudo" when the folder is theirs, or is made in one of theirs. Anybody else gets nothing.
-class LeftToOwner {
+class LeftToOwner : NoCopy {
 public:
     explicit LeftToOwner(const std::string& directory);  // before anything is written there
     ~LeftToOwner();                                      // gives it away
-    LeftToOwner(const LeftToOwner&) = delete;
-    LeftToOwner& operator=(const LeftToOwner&) = delete;
 
 private:
     void give(const Descriptor& folder) const;
@@ -92,12 +90,10 @@ private:
 
 // A home on a disk that takes no files, for those who only read: a copy of its options, keys and
 // facts of the machine, which lives as long as this object. The backups stay where they are.
-class BorrowedHome {
+class BorrowedHome : NoCopy {
 public:
     explicit BorrowedHome(const std::string& original);
     ~BorrowedHome();
-    BorrowedHome(const BorrowedHome&) = delete;
-    BorrowedHome& operator=(const BorrowedHome&) = delete;
 
     const std::string& directory() const { return directory_; }  // empty: there is no room for one
 

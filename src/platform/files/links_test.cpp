@@ -14,7 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/files/object_ref.h"
 #include "platform/names/fences.h"
-#include "platform/security/posix_acl.h"
+#include "platform/security/posix_dacl.h"
 #include "platform/streams/reparse.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"

@@ -2,6 +2,7 @@
 // touch; a handler puts zeroed memory there, so the reader goes on.
 #include "platform/files/mappings.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -208,4 +209,23 @@ bool zar::canWriteMapped(void* start, std::size_t size) {
 
 void zar::keepMapped(const void* start, std::size_t size) {
     (void)mlock(start, size);
+}
+
+int zar::whyNoLease(int descriptor) {
+    // The system would tell by a signal that ends programs. This one is ignored.
+    fcntl(descriptor, F_SETSIG, SIGURG);
+    if (fcntl(descriptor, F_SETLEASE, F_RDLCK) != 0) return errno;
+    fcntl(descriptor, F_SETLEASE, F_UNLCK);
+    return 0;
+}
+
+bool zar::isSettled(std::time_t changed) {
+    constexpr std::time_t minute = 60;
+    return changed + minute < std::time(nullptr);
+}
+
+void zar::settleDates(HANDLE file) {
+    const DiskFile* const open = objectOf<DiskFile>(file);
+    if (!open || isSettled(open->openedAs().changed.tv_sec)) return;
+    if (whyNoLease(open->descriptor()) != 0) (void)fdatasync(open->descriptor());
 }

@@ -1,6 +1,8 @@
 // Memory that is a file, and memory that processes share by name.
 #pragma once
 
+#include <ctime>
+
 #include "platform/errors.h"
 #include "platform/processes/handles.h"
 #include "platform/types.h"
@@ -33,5 +35,20 @@ namespace zar {
 bool canWriteMapped(void* start, std::size_t size);
 // From now on it can be read whatever becomes of the disk, as far as this user may keep memory.
 void keepMapped(const void* start, std::size_t size);
+
+// Programs that write to a file through their memory, as LMDB does. The first write to a page gives the file
+// a new date, and later ones none until that page lies on the disk: who notes the date in between, and has
+// read the file, hears nothing of them.
+//
+// 0 when nobody has the file open to write, or has it in his memory so; else errno, also where that can't be
+// told.
+int whyNoLease(int descriptor);
+
+// Whether the system has brought the pages of a file that was changed then to the disk.
+bool isSettled(std::time_t changed);
+
+// From now on each write gives this open file a new date. Nothing is done for those that are settled, or that
+// nobody writes to.
+void settleDates(HANDLE file);
 
 }  // namespace zar

@@ -17,7 +17,6 @@
 #include "platform/files/files.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
-#include "platform/files/whole_copy.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/name_errors.h"

@@ -41,12 +41,7 @@ DWORD GetFileAttributesW(const WCHAR* name) {
 BOOL GetFileAttributesExW(const WCHAR* name, GET_FILEEX_INFO_LEVELS, WIN32_FILE_ATTRIBUTE_DATA* data) {
     DirectoryEntry entry;
     if (!look(LinuxPath(name), entry)) return FALSE;
-    data->dwFileAttributes = entry.attributes;
-    data->ftCreationTime = entry.creationTime;
-    data->ftLastAccessTime = entry.lastAccessTime;
-    data->ftLastWriteTime = entry.lastWriteTime;
-    data->nFileSizeHigh = static_cast<DWORD>(entry.size >> 32);
-    data->nFileSizeLow = static_cast<DWORD>(entry.size);
+    giveFacts(entry, *data);
     return TRUE;
 }
 

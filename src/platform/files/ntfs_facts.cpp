@@ -3,7 +3,6 @@
 #include <sys/xattr.h>
 
 #include <cstring>
-#include <string_view>
 
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"

@@ -5,7 +5,6 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <mutex>
@@ -14,7 +13,6 @@
 
 namespace zar {
 
-static std::atomic<int> withoutRights{0};
 static std::mutex losing;
 static WithoutSpecialRights::Lost lost;  // under it
 
@@ -106,18 +104,6 @@ std::string ObjectRef::currentPath() const {
     const bool same = lstat(found.c_str(), &there) == 0 && fstat(descriptor_, &here) == 0 &&
                       there.st_dev == here.st_dev && there.st_ino == here.st_ino;
     return same ? found : std::string();
-}
-
-WithoutSpecialRights::WithoutSpecialRights() {
-    ++withoutRights;
-}
-
-WithoutSpecialRights::~WithoutSpecialRights() {
-    --withoutRights;
-}
-
-bool WithoutSpecialRights::stands() {
-    return withoutRights.load() > 0;
 }
 
 void WithoutSpecialRights::lose(std::u16string_view program) {

@@ -9,6 +9,8 @@
 #include <cstddef>
 #include <string>
 
+#include "platform/current.h"
+
 namespace zar {
 
 class ObjectRef {
@@ -48,15 +50,8 @@ private:
 
 // As long as one stands, no program gets rights of its own (setuid, setgid, capabilities): whoever could
 // write what files are made from would have them.
-class WithoutSpecialRights {
+class WithoutSpecialRights : public StandingRule<WithoutSpecialRights> {
 public:
-    WithoutSpecialRights();
-    ~WithoutSpecialRights();
-    WithoutSpecialRights(const WithoutSpecialRights&) = delete;
-    WithoutSpecialRights& operator=(const WithoutSpecialRights&) = delete;
-
-    static bool stands();
-
     // What would have had some, for who tells of it.
     struct Lost {
         std::u16string first;

@@ -224,13 +224,8 @@ BOOL UnlockFileEx(HANDLE handle, DWORD, DWORD count, DWORD countHigh, OVERLAPPED
 BOOL GetFileInformationByHandle(HANDLE handle, BY_HANDLE_FILE_INFORMATION* out) {
     DirectoryEntry entry;
     if (!ask(handle, entry)) return FALSE;
-    out->dwFileAttributes = entry.attributes;
-    out->ftCreationTime = entry.creationTime;
-    out->ftLastAccessTime = entry.lastAccessTime;
-    out->ftLastWriteTime = entry.lastWriteTime;
+    giveFacts(entry, *out);
     out->dwVolumeSerialNumber = static_cast<DWORD>(entry.volume);
-    out->nFileSizeHigh = static_cast<DWORD>(entry.size >> 32);
-    out->nFileSizeLow = static_cast<DWORD>(entry.size);
     out->nNumberOfLinks = entry.attributes & FILE_ATTRIBUTE_DIRECTORY ? 1 : entry.links;
     out->nFileIndexHigh = static_cast<DWORD>(entry.fileIndex >> 32);
     out->nFileIndexLow = static_cast<DWORD>(entry.fileIndex);

@@ -7,21 +7,17 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <ctime>
 #include <filesystem>
 #include <functional>
-#include <span>
 #include <system_error>
 #include <tuple>
-#include <utility>
 
 #include "platform/current.h"
 #include "platform/files/disk_sync.h"
 #include "platform/files/names_in.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
-#include "platform/machine_run.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mounts.h"

@@ -28,7 +28,7 @@
 
 namespace zar {
 
-class RestoreNotes {
+class RestoreNotes : NoCopy {
 public:
     // `name` tells the restore from others, and earlier runs of it have left their notes under it. Without a
     // name, or where nothing can be kept, they are for this process alone. `begun` is when the first run did,
@@ -37,8 +37,6 @@ public:
     explicit RestoreNotes(const std::string& name = {}, std::uint64_t begun = 0,
                           std::u16string_view what = {});
     ~RestoreNotes();
-    RestoreNotes(const RestoreNotes&) = delete;
-    RestoreNotes& operator=(const RestoreNotes&) = delete;
 
     static void remove(const std::string& name);
     // One that is a text, and on the disk when this returns.

@@ -16,7 +16,7 @@
 
 namespace zar {
 
-class SharedFile {
+class SharedFile : NoCopy {
 public:
     enum class Kind : std::uint32_t { mutex = 1, event = 2, section = 3, pipe = 4 };
 
@@ -40,8 +40,6 @@ public:
     static std::unique_ptr<SharedFile> open(const std::string& path, Kind kind, const Beginning& beginning,
                                             bool create, bool& existed);
     ~SharedFile();
-    SharedFile(const SharedFile&) = delete;
-    SharedFile& operator=(const SharedFile&) = delete;
 
     void forgetPath();
 

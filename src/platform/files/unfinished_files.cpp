@@ -16,12 +16,12 @@
 #include <memory>
 #include <utility>
 
+#include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/folder.h"
-#include "platform/files/lacks_files.h"
 #include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
-#include "platform/processes/still_running.h"
+#include "platform/processes/each_program.h"
 #include "platform/text/text.h"
 
 namespace zar {

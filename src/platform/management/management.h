@@ -16,6 +16,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
@@ -52,17 +53,41 @@ struct ManagementObject {
     const ManagementValue* find(std::u16string_view property) const;  // null when the class has none such
 };
 
+// A namespace, whose objects are all known: in a table, with what connects them.
 class ManagementNamespace {
 public:
-    virtual ~ManagementNamespace() = default;
+    // Fill it before it is used; then any thread may ask.
+    ManagementObject& add(std::u16string_view className, std::u16string_view path);
+    // An object of the association's class, which the query for references finds from either end.
+    ManagementObject& connect(std::u16string_view one, std::u16string_view association,
+                              std::u16string_view other);
+
+    using Method =
+        std::function<HRESULT(std::u16string_view path, const ManagementObject& in, ManagementObject& out)>;
+    void addMethod(std::u16string_view name, Method method);
 
     // Each caller gets objects of its own: changing them changes nothing before a method takes them.
-    virtual HRESULT get(std::u16string_view path, ManagementRef& object) = 0;
+    HRESULT get(std::u16string_view path, ManagementRef& object);
     // "select * from CLASS where PROPERTY='TEXT'", also with LIKE and "and"; "associators of {PATH} where
     // AssocClass=A ResultClass=R"; "references of {PATH} where ResultClass=R". Adds what it finds.
-    virtual HRESULT query(std::u16string_view text, std::vector<ManagementRef>& found) = 0;
-    virtual HRESULT call(std::u16string_view path, std::u16string_view method, const ManagementObject& in,
-                         ManagementObject& out) = 0;
+    HRESULT query(std::u16string_view text, std::vector<ManagementRef>& found);
+    HRESULT call(std::u16string_view path, std::u16string_view method, const ManagementObject& in,
+                 ManagementObject& out);
+
+private:
+    struct Link {
+        std::u16string one, other;
+        ManagementObject object;
+    };
+    class Words;
+    HRESULT select(Words& words, std::vector<ManagementRef>& found) const;
+    HRESULT follow(Words& words, bool references, std::vector<ManagementRef>& found) const;
+
+    std::vector<std::unique_ptr<ManagementObject>> objects_;
+    std::vector<std::unique_ptr<Link>> links_;
+    std::unordered_map<std::u16string, ManagementObject*> byPath_;  // without case, as all names here
+    std::unordered_map<std::u16string, std::vector<const Link*>> linksOf_;
+    std::map<std::u16string, Method, std::less<>> methods_;
 };
 
 // The namespaces of this computer, by names without case.

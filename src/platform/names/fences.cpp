@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <limits.h>
-#include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -30,7 +29,6 @@ std::vector<std::shared_ptr<const Fences::Folder>> all;
 
 constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows what is behind it
 
-std::atomic<int> othersLead{0};
 constexpr int mostLinks = 40;  // as the kernel has it
 
 // Whether this computer's own files tell that nobody else is in a group. Debian has one for /usr/local.
@@ -91,8 +89,7 @@ bool othersMayWrite(int folder, const struct stat& facts) {
 }
 
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
-    struct stat facts {
-    }, here{}, above{};
+    struct stat facts = {}, here = {}, above = {};
     if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
     // People share folders, and have links of their own in them: those lead them, and nobody else.
     if (geteuid() != 0) return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid);
@@ -113,16 +110,8 @@ bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
     return false;
 }
 
-OthersLinksLead::OthersLinksLead() {
-    ++othersLead;
-}
-
-OthersLinksLead::~OthersLinksLead() {
-    --othersLead;
-}
-
 static bool mayLead(const Descriptor& folder, const Descriptor& link) {
-    return othersLead.load() > 0 || isTrustedLink(folder, link);
+    return OthersLinksLead::stands() || isTrustedLink(folder, link);
 }
 
 Descriptor folderAround(std::string_view path, Folder::Links links, std::string& name) {

@@ -17,6 +17,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/current.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/folder.h"
 #include "platform/types.h"
@@ -26,14 +27,12 @@ inline constexpr DWORD ERROR_UNTRUSTED_MOUNT_POINT = 448;
 
 namespace zar {
 
-class Fences {
+class Fences : NoCopy {
 public:
     // Absolute paths without links. One that has become a link since, or is gone, is closed: nothing
     // in it is found.
     explicit Fences(const std::vector<std::string>& folders);
     ~Fences();
-    Fences(const Fences&) = delete;
-    Fences& operator=(const Fences&) = delete;
 
     struct Folder {
         std::string path;
@@ -55,13 +54,7 @@ bool othersMayWrite(int folder, const struct stat& facts);
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link);
 
 // As long as one stands, links that others have put somewhere are gone through as well.
-class OthersLinksLead {
-public:
-    OthersLinksLead();
-    ~OthersLinksLead();
-    OthersLinksLead(const OthersLinksLead&) = delete;
-    OthersLinksLead& operator=(const OthersLinksLead&) = delete;
-};
+class OthersLinksLead : public StandingRule<OthersLinksLead> {};
 
 // For LinuxPath: the folder that has the object, and its name there, "." for the folder itself. Only trusted
 // links lead there, and from the last name on as well when that is asked for and something is there. Not

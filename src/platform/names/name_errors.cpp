@@ -6,7 +6,7 @@
 
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
-#include "platform/files/locked_folders.h"
+#include "platform/files/folder_kinds.h"
 #include "platform/files/share_rules.h"
 #include "platform/machine.h"
 #include "platform/snapshots/snapshot_view.h"

@@ -7,7 +7,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
@@ -22,7 +21,6 @@
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
-#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {

@@ -46,12 +46,10 @@ struct Volume {
 };
 
 // The drive letters and named volumes of a machine. Look-ups take no lock.
-class PathMap {
+class PathMap : NoCopy {
 public:
     PathMap();  // C: is the root directory
     ~PathMap();
-    PathMap(const PathMap&) = delete;
-    PathMap& operator=(const PathMap&) = delete;
 
     // An empty directory takes the mapping away. Paths that were made before stay valid.
     void mapDrive(char16_t letter, std::string directory);
@@ -100,13 +98,11 @@ std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view direc
 //
 // Who makes, changes or removes something, or copies it for others, lets no links lead on that somebody else
 // may have put there a moment ago: this object then holds the folder open, and the path is a name in it.
-class LinuxPath {
+class LinuxPath : NoCopy {
 public:
     explicit LinuxPath(std::u16string_view windowsPath, Folder::Links links = Folder::Links::follow);
     // The same of a path as the system has it, always by way of its folder. When it fails, errno is set, too.
     LinuxPath(std::string_view path, Folder::Links links);
-    LinuxPath(const LinuxPath&) = delete;
-    LinuxPath& operator=(const LinuxPath&) = delete;
 
     // 0, or the code with which a call on this path fails.
     DWORD error() const { return error_; }
@@ -114,7 +110,7 @@ public:
     // -1 with errno set, as open(2). Closed in programs that this one starts.
     int open(int flags, mode_t mode = 0) const;
     // The same to copy it for others: what somebody's link leads to would come back as theirs. No program of
-    // theirs is asked, either: see mounts_of_users.h.
+    // theirs is asked, either: see mount_table.h.
     int openToCopy(int flags) const;
     Descriptor openFolder() const;  // the one that the path names, good for all that is done in it and to it
     int folder() const { return folder_; }  // that is held, for calls that take it with a name

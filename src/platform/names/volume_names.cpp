@@ -3,18 +3,14 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
-#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
-#include <optional>
 
 #include "platform/files/descriptor.h"
-#include "platform/files/file_facts.h"
-#include "platform/files/folder.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volume_identity.h"
@@ -75,26 +71,6 @@ bool keepsInodeNumbers(const struct statfs& system) {
     return std::ranges::find(kinds, static_cast<std::uint32_t>(system.f_type)) != std::end(kinds);
 }
 
-// Threads ask this for each folder, and seldom change disks. Nothing when nobody can tell.
-std::optional<bool> keepsNumbersOn(dev_t device, auto&& ask) {
-    thread_local dev_t lastDevice = 0;
-    thread_local bool keepsNumbers = false;
-    if (device == lastDevice) return keepsNumbers;
-    struct statfs system;
-    if (ask(system) != 0) return std::nullopt;
-    lastDevice = device;
-    return keepsNumbers = keepsInodeNumbers(system);
-}
-
-std::uint64_t numberOf(const struct statx& facts, auto&& ask) {
-    const auto keepsNumbers = keepsNumbersOn(makedev(facts.stx_dev_major, facts.stx_dev_minor), ask);
-    if (!keepsNumbers) return 0;
-    // The roots of two disks that take turns in one place have one inode number.
-    std::uint64_t number = 0;
-    if (facts.stx_mask & STATX_BTIME) number = mix(stepsOf(facts.stx_btime));
-    return *keepsNumbers ? mix(number ^ facts.stx_ino) : number;
-}
-
 constexpr std::u16string_view guidStart = u"\\\\?\\Volume{";
 constexpr std::size_t guidNameLength = guidStart.size() + 37;
 
@@ -130,25 +106,16 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
     return mix(lastingNumberOf(live.empty() ? "/" : live.c_str(), system) + 0x9E3779B97F4A7C15);
 }
 
-std::uint64_t directoryNumberOf(std::u16string_view directory) {
-    const LinuxPath path(directory);
-    struct statx facts;
-    if (path.error() || statx(AT_FDCWD, path.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &facts) != 0)
-        return 0;
-    return numberOf(facts, [&](struct statfs& system) { return statfs(path.c_str(), &system); });
-}
-
-std::uint64_t directoryNumberOf(const Folder& folder) {
-    return numberOf(folder.facts(), [&](struct statfs& system) { return fstatfs(folder.number(), &system); });
-}
-
+// Threads ask this for each folder, and seldom change disks.
 bool keepsFileNumbers(std::u16string_view directory, std::uint64_t volume) {
-    return keepsNumbersOn(volume,
-                          [&](struct statfs& system) {
-                              const LinuxPath path(directory);
-                              return path.error() ? -1 : statfs(path.c_str(), &system);
-                          })
-        .value_or(true);
+    thread_local std::uint64_t lastVolume = 0;
+    thread_local bool keepsNumbers = false;
+    if (volume == lastVolume) return keepsNumbers;
+    const LinuxPath path(directory);
+    struct statfs system;
+    if (path.error() || statfs(path.c_str(), &system) != 0) return true;
+    lastVolume = volume;
+    return keepsNumbers = keepsInodeNumbers(system);
 }
 
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {

@@ -11,8 +11,6 @@
 
 namespace zar {
 
-class Folder;
-
 // Without a backslash at its end; empty when the directory can't be reached.
 std::u16string guidNameOf(const Volume& volume);
 DWORD serialNumberOf(const Volume& volume);
@@ -20,11 +18,6 @@ DWORD serialNumberOf(const Volume& volume);
 // Stands for the file system that a directory lies on, the same after a restart and for a
 // snapshot of it. 0 when it can't be told.
 std::uint64_t fileSystemNumberOf(std::u16string_view directory);
-
-// Stands for a directory whatever it is called, the same after a restart and in a snapshot. 0 when it can't
-// be told.
-std::uint64_t directoryNumberOf(std::u16string_view directory);
-std::uint64_t directoryNumberOf(const Folder& folder);
 
 // Whether the files in a directory have the same numbers after a restart; yes when it is gone meanwhile.
 bool keepsFileNumbers(std::u16string_view directory, std::uint64_t volume);

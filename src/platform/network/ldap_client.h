@@ -15,6 +15,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/no_copy.h"
+
 namespace zar {
 
 namespace ldapResult {
@@ -59,12 +61,9 @@ struct LdapQuestion {
     bool oneByOne = false;  // as the server finds them, not a page at a time
 };
 
-class LdapClient {
+class LdapClient : NoCopy {
 public:
-    LdapClient() = default;
     ~LdapClient();
-    LdapClient(const LdapClient&) = delete;
-    LdapClient& operator=(const LdapClient&) = delete;
 
     // A password goes over "ldaps:", a socket of this machine, or a line that is made secure first; never
     // in the clear. Without a user a server on this machine sees who we are, and another one nobody.

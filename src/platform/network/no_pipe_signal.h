@@ -6,9 +6,11 @@
 #include <signal.h>
 #include <time.h>
 
+#include "platform/no_copy.h"
+
 namespace zar {
 
-class NoPipeSignal {
+class NoPipeSignal : NoCopy {
 public:
     NoPipeSignal() {
         sigemptyset(&signal_);
@@ -22,8 +24,6 @@ public:
         }
         pthread_sigmask(SIG_SETMASK, &before_, nullptr);
     }
-    NoPipeSignal(const NoPipeSignal&) = delete;
-    NoPipeSignal& operator=(const NoPipeSignal&) = delete;
 
 private:
     sigset_t signal_, before_;

@@ -1,8 +1,8 @@
 #include "platform/network/sockets.h"
 
+#include <linux/tcp.h>  // the C library knows fewer fields of tcp_info
 #include <netdb.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -323,24 +323,32 @@ int waitFor(std::span<pollfd> sockets, std::optional<std::chrono::microseconds> 
     }
 }
 
+// All 0 where the system doesn't tell.
+tcp_info lineOf(SOCKET socket) {
+    tcp_info line = {};
+    socklen_t size = sizeof line;
+    (void)::getsockopt(number(socket), IPPROTO_TCP, TCP_INFO, &line, &size);
+    return line;
+}
+
 }  // namespace
 
 // While a thread sends, Linux does not note that the other end has closed. Who asks for the state of the line
 // waits until it has.
 bool partnerHasLeft(SOCKET socket) {
-    tcp_info line = {};
-    socklen_t size = sizeof line;
-    (void)::getsockopt(number(socket), IPPROTO_TCP, TCP_INFO, &line, &size);
+    (void)lineOf(socket);
     pollfd end = {number(socket), POLLRDHUP, 0};
     return poll(&end, 1, 0) == 1;
 }
 
 std::chrono::milliseconds unconfirmedFor(SOCKET socket) {
-    tcp_info line = {};
-    socklen_t size = sizeof line;
-    const bool known = ::getsockopt(number(socket), IPPROTO_TCP, TCP_INFO, &line, &size) == 0;
+    const tcp_info line = lineOf(socket);
     const bool repeats = line.tcpi_retransmits > 0 || line.tcpi_probes > 0;
-    return std::chrono::milliseconds(known && repeats ? line.tcpi_last_ack_recv : 0);
+    return std::chrono::milliseconds(repeats ? line.tcpi_last_ack_recv : 0);
+}
+
+std::uint64_t confirmedBytes(SOCKET socket) {
+    return lineOf(socket).tcpi_bytes_acked;
 }
 
 int waitReady(SOCKET socket, Ready what, std::optional<std::chrono::microseconds> limit,
@@ -468,6 +476,10 @@ int gethostname(std::string& name) {
     const int outcome = result(::gethostname(host, sizeof host - 1));
     name = host;
     return outcome;
+}
+
+int setLargestSegment(SOCKET socket, int bytes) {
+    return ::setsockopt(number(socket), IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes);
 }
 
 }  // namespace winsock

@@ -137,4 +137,9 @@ int getaddrinfo(std::string_view host, std::uint16_t port, Family family, std::v
 int getnameinfo(const Address& address, std::string& host);  // fails when the address has no name
 int gethostname(std::string& name);
 
+// What the other machine has confirmed since the connection was made.
+std::uint64_t confirmedBytes(SOCKET socket);
+// How much a packet takes at most, both ways; before it is connected. 0, or -1 with the last error.
+int setLargestSegment(SOCKET socket, int bytes);
+
 }  // namespace winsock

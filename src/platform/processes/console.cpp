@@ -5,14 +5,15 @@
 #include <signal.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
+#include <sys/statvfs.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 #include <string_view>
 #include <thread>
@@ -264,6 +265,19 @@ std::optional<char32_t> KeyInput::nextOrEditKey() {
 
 std::optional<char32_t> KeyInput::nextIfPressed() {
     return waiting() ? next() : std::nullopt;
+}
+
+std::string lossOf(std::FILE* stream) {
+    const bool failedBefore = std::ferror(stream);
+    if (std::fflush(stream) == 0 && !failedBefore) return {};
+    int reason = errno;
+    if (failedBefore) {  // nobody has kept the reason
+        struct statvfs disk;
+        const bool isFull = fstatvfs(fileno(stream), &disk) == 0 && disk.f_blocks > 0 && disk.f_bavail == 0;
+        reason = isFull ? ENOSPC : EIO;
+    }
+    std::clearerr(stream);
+    return std::strerror(reason);
 }
 
 }  // namespace zar

@@ -2,7 +2,9 @@
 // their own, where a handler may write logs and take locks.
 #pragma once
 
+#include <cstdio>
 #include <optional>
+#include <string>
 
 #include "platform/types.h"
 
@@ -44,12 +46,10 @@ std::optional<ScreenSize> screenSize();
 enum class EditKey : char32_t { left = 0x110000, right, insert, erase };
 
 // Keys one by one, without echo and with Ctrl-C as a key, while the object lives.
-class KeyInput {
+class KeyInput : NoCopy {
 public:
     KeyInput();
     ~KeyInput();
-    KeyInput(const KeyInput&) = delete;
-    KeyInput& operator=(const KeyInput&) = delete;
 
     // Waits for a character; 0 is a key that is none. Nothing at the end of input, and
     // at once when standard input is no terminal.
@@ -71,5 +71,9 @@ private:
     bool isTerminal_ = false;
     std::optional<unsigned char> ahead_;  // read, and not of the last letter
 };
+
+// What was printed may still be on its way, and the disk behind it full. Sends the rest. Empty when all has
+// arrived, else why not: "No space left on device". A stream tells of each failure once.
+std::string lossOf(std::FILE* stream);
 
 }  // namespace zar

@@ -1,8 +1,13 @@
 // The processes that run programs. Those of the kernel have neither files nor memory, and are most of them.
 #pragma once
 
+#include <sys/types.h>
+
 #include <algorithm>
+#include <chrono>
+#include <cstdint>
 #include <iterator>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -28,5 +33,17 @@ auto ofRunningPrograms(auto ask) {
     for (Answer& answer : answers) std::ranges::move(answer, std::back_inserter(all));
     return all;
 }
+
+// Whether the process still runs that had this number so long ago. Numbers come again, on a busy computer
+// within a minute: the one that has it now may not be the one that has left it somewhere. Where nobody can
+// tell how old that one is, this counts for it.
+bool isStillRunning(pid_t number, std::chrono::milliseconds ago);
+
+struct RunningProgram {
+    std::uint32_t id = 0;
+    std::string command;  // as it was typed, more or less
+};
+// Which program a thread belongs to.
+std::optional<RunningProgram> programOfThread(std::uint32_t thread);
 
 }  // namespace zar

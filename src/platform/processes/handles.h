@@ -24,11 +24,8 @@ using Deadline = std::optional<std::chrono::steady_clock::time_point>;
 
 // The object lives as long as a handle, or somebody's shared_ptr, refers to it;
 // its destructor gives back what it holds.
-class KernelObject {
+class KernelObject : NoCopy {
 public:
-    KernelObject() = default;
-    KernelObject(const KernelObject&) = delete;
-    KernelObject& operator=(const KernelObject&) = delete;
     virtual ~KernelObject();
 
     // Waits until the object is signalled, and takes the signal where it is for one

@@ -32,12 +32,10 @@ LibraryFunction exported(const char* name, Function* function) {
 
 // A library that exists while this object does. It hides a built-in one of the same
 // name; without functions it makes that name absent.
-class LibraryInPlace {
+class LibraryInPlace : NoCopy {
 public:
     LibraryInPlace(std::u16string_view name, std::span<const LibraryFunction> functions);
     ~LibraryInPlace();
-    LibraryInPlace(const LibraryInPlace&) = delete;
-    LibraryInPlace& operator=(const LibraryInPlace&) = delete;
 
 private:
     std::size_t id_;

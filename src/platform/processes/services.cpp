@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <string>
 #include <string_view>
 
 #include "platform/cluster/described_cluster.h"

@@ -73,7 +73,7 @@ LONG RegCloseKey(HKEY key);
 namespace zar {
 
 // A key that is open while this stands. Null where there is none, and then `error` says why.
-class RegKey {
+class RegKey : NoCopy {
 public:
     enum class Missing { stays, isMade };
     RegKey(HKEY root, std::u16string_view path, DWORD access = KEY_READ, Missing missing = Missing::stays) {
@@ -83,8 +83,6 @@ public:
     ~RegKey() {
         if (key_) RegCloseKey(key_);
     }
-    RegKey(const RegKey&) = delete;
-    RegKey& operator=(const RegKey&) = delete;
 
     HKEY get() const { return key_; }
     DWORD error() const { return error_; }

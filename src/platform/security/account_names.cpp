@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <map>
 #include <set>
@@ -18,8 +17,6 @@ namespace {
 constexpr std::string_view mark = "NAME";
 constexpr BYTE origin = 3;
 constexpr std::size_t headSize = 6, longestName = 255;
-
-std::atomic<int> byNumber{0};
 
 using Number = std::pair<AccountKind, std::uint32_t>;
 Number accountOf(const Sid& sid) {
@@ -187,18 +184,6 @@ AccountsHere withAccountsHere(SecurityBytes withNames, const People& people, boo
     thread_local Lately<AccountsHere, People, bool> lately;
     // A restore may bring accounts back, and then what is theirs.
     return lately.get(std::chrono::milliseconds(50), findAccounts, withNames, people, areTheSame);
-}
-
-OwnersByNumber::OwnersByNumber() {
-    ++byNumber;
-}
-
-OwnersByNumber::~OwnersByNumber() {
-    --byNumber;
-}
-
-bool OwnersByNumber::stand() {
-    return byNumber.load() > 0;
 }
 
 }  // namespace zar

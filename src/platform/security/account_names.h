@@ -14,6 +14,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/current.h"
 #include "platform/security/people.h"
 #include "platform/security/security.h"
 
@@ -51,15 +52,7 @@ struct AccountsHere {
 AccountsHere withAccountsHere(SecurityBytes withNames, const People& people, bool areTheSame);
 
 // As long as one stands, numbers stay: the accounts come back as well, and theirs are found afterwards.
-class OwnersByNumber {
-public:
-    OwnersByNumber();
-    ~OwnersByNumber();
-    OwnersByNumber(const OwnersByNumber&) = delete;
-    OwnersByNumber& operator=(const OwnersByNumber&) = delete;
-
-    static bool stand();
-};
+class OwnersByNumber : public StandingRule<OwnersByNumber> {};
 
 // The accounts of this machine by their Linux names.
 std::string nameOfUser(std::uint32_t number);  // empty: nobody has it

@@ -58,12 +58,10 @@ void beAnotherComputer(std::u16string_view name);
 bool isAnotherComputer();
 
 // As long as it stands, numbers in this folder, "/mnt/web", mean these people.
-class OtherPeople {
+class OtherPeople : NoCopy {
 public:
     OtherPeople(std::string folder, People people);
     ~OtherPeople();
-    OtherPeople(const OtherPeople&) = delete;
-    OtherPeople& operator=(const OtherPeople&) = delete;
 
 private:
     const std::string folder_;

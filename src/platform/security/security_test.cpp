@@ -8,7 +8,7 @@
 #include "platform/security/access_list.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
-#include "platform/security/posix_acl.h"
+#include "platform/security/posix_dacl.h"
 #include "platform/security/security_text.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"

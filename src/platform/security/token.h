@@ -26,12 +26,10 @@ public:
 
 // As long as it stands, this thread finds, makes and removes files as that user does: for libraries that
 // do what a user's files ask them to. A process without rights stays what it is.
-class FilesOfUser {
+class FilesOfUser : NoCopy {
 public:
     FilesOfUser(uid_t user, gid_t group);
     ~FilesOfUser();
-    FilesOfUser(const FilesOfUser&) = delete;
-    FilesOfUser& operator=(const FilesOfUser&) = delete;
 
     bool isUser() const { return isUser_; }  // or the process can't become that one
 

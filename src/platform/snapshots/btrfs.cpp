@@ -14,6 +14,7 @@
 #include "platform/errors.h"
 #include "platform/files/debts.h"
 #include "platform/files/names_in.h"
+#include "platform/guid.h"
 #include "platform/machine.h"
 #include "platform/snapshots/btrfs_differences.h"
 #include "platform/snapshots/btrfs_revert.h"
@@ -43,13 +44,13 @@ std::string deviceOf(const std::string& fileSystem) {
 
 // The whole file system, whatever part of it is mounted.
 NewMount topOf(const std::string& fileSystem, bool readOnly) {
-    return {"btrfs", deviceOf(fileSystem), "subvolid", std::to_string(BTRFS_FS_TREE_OBJECTID), readOnly};
+    return {"btrfs", deviceOf(fileSystem), {{"subvolid", std::to_string(BTRFS_FS_TREE_OBJECTID)}}, readOnly};
 }
 
 std::string nameOf(const Descriptor& top, const std::string& device) {
     btrfs_ioctl_fs_info_args facts = {};
     if (ioctl(top.number(), BTRFS_IOC_FS_INFO, &facts) != 0) return device;
-    return std::string(byId) + guidText(facts.fsid);
+    return std::string(byId) + uuidText(facts.fsid);
 }
 
 // Whether there is nothing but swap files in use. Such a subvolume can't be copied.
@@ -92,16 +93,16 @@ std::vector<std::string> snapshotsIn(const std::string& folder) {
     return found;
 }
 
-SubvolumeRevert revertOf(const Piece& piece) {
+SubvolumeRevert revertOf(const SnapshotPiece& piece) {
     return {piece.of, piece.copy, piece.copy + spareEnd};
 }
 
 // What went back together with this one, which comes first.
-std::vector<SubvolumeRevert> revertedWith(const Descriptor& top, const Piece& piece) {
+std::vector<SubvolumeRevert> revertedWith(const Descriptor& top, const SnapshotPiece& piece) {
     std::vector<SubvolumeRevert> all = {revertOf(piece)};
     for (const SetRecord& record : storeOf(top).all())
         if (piece.copy.find('/' + record.id + '/') != piece.copy.npos)
-            for (const Piece& other : record.pieces())
+            for (const SnapshotPiece& other : record.pieces())
                 if (other.device == piece.device && other.copy != piece.copy) all.push_back(revertOf(other));
     return all;
 }
@@ -110,9 +111,9 @@ constexpr std::string_view reverts = "reverts";
 
 }  // namespace
 
-DWORD takeTurns(std::span<const Piece> pieces, std::vector<Descriptor>& turns) {
+DWORD takeTurns(std::span<const SnapshotPiece> pieces, std::vector<Descriptor>& turns) {
     std::set<std::string> devices;  // in one order: nobody waits for who waits for him
-    for (const Piece& piece : pieces)
+    for (const SnapshotPiece& piece : pieces)
         if (piece.maker == "btrfs") devices.insert(deviceOf(piece.device));
     for (const std::string& device : devices)
         if (!turns.emplace_back(storeOf(openNewMount(topOf(device, false))).lock()).open())
@@ -126,7 +127,7 @@ void endKilledReverts() {
         std::string device;
         for (const TextPart& part : readText(text, {"piece"})) {
             if (part.get("piece").empty()) continue;
-            const Piece piece = pieceOf(part);
+            const SnapshotPiece piece = pieceOf(part);
             device = piece.device;
             all.push_back(revertOf(piece));
         }
@@ -142,7 +143,7 @@ void endKilledReverts() {
     });
 }
 
-std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
+std::vector<SnapshotPiece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
     if (mount.type != "btrfs" || mount.readOnly) return {};
     const Descriptor top = openNewMount(topOf(mount.source, true));
     if (!top.open()) return {};
@@ -150,9 +151,9 @@ std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted
     if (!listSubvolumes(top, subvolumes)) return {};
 
     const std::string fileSystem = nameOf(top, mount.source);
-    std::vector<Piece> pieces;
+    std::vector<SnapshotPiece> pieces;
     const auto add = [&](const Subvolume& subvolume, std::string part, std::string at) {
-        Piece piece{"btrfs", fileSystem, subvolume.path, "", std::move(part), std::move(at)};
+        SnapshotPiece piece{"btrfs", fileSystem, subvolume.path, "", std::move(part), std::move(at)};
         if (subvolume.readOnly || isForSwap(top, subvolume.path))
             piece.maker.clear();
         else
@@ -175,13 +176,13 @@ std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted
     return pieces;
 }
 
-std::string BtrfsMaker::diskOf(const Piece& piece) {
+std::string BtrfsMaker::diskOf(const SnapshotPiece& piece) {
     return zar::deviceOf(piece.device);
 }
 
 DWORD BtrfsMaker::begin(const SetRecord& record) {
     std::set<std::string> devices;
-    for (const Piece& piece : record.pieces())
+    for (const SnapshotPiece& piece : record.pieces())
         if (piece.maker == name()) devices.insert(piece.device);
     for (const std::string& device : devices) {
         const Descriptor top = openNewMount(topOf(device, false));
@@ -201,7 +202,7 @@ DWORD BtrfsMaker::begin(const SetRecord& record) {
     return 0;
 }
 
-DWORD BtrfsMaker::take(const Piece& piece) {
+DWORD BtrfsMaker::take(const SnapshotPiece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
     return snapshotSubvolume(top, piece.of, piece.copy, true);
@@ -212,14 +213,14 @@ std::string BtrfsMaker::whyNot(DWORD error) {
                                             : SnapshotMaker::whyNot(error);
 }
 
-DWORD BtrfsMaker::place(const Piece& piece, const std::string& at) {
+DWORD BtrfsMaker::place(const SnapshotPiece& piece, const std::string& at) {
     // The whole file system stands there for a moment, then the part that is wanted.
     if (const DWORD error = mountNew(topOf(piece.device, true), at)) return error;
     return mountLive(at + "/" + piece.copy + piece.part, at);
 }
 
-DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std::string& folder,
-                              std::vector<Difference>& found) {
+DWORD BtrfsMaker::differences(const SnapshotPiece& before, const SnapshotPiece& after,
+                              const std::string& folder, std::vector<Difference>& found) {
     const Descriptor top = openNewMount(topOf(after.device, true));
     if (!top.open()) return errorFromErrno(errno);
     const Descriptor old = openIn(top, before.copy), now = openIn(top, after.copy);
@@ -227,10 +228,10 @@ DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std
     return subvolumeDifferences(old, now, folder, before.of.empty() && after.of.empty(), found);
 }
 
-DWORD BtrfsMaker::bringBack(std::span<const Piece> pieces) {
+DWORD BtrfsMaker::bringBack(std::span<const SnapshotPiece> pieces) {
     std::vector<SubvolumeRevert> all;
     std::string text;
-    for (const Piece& piece : pieces) {
+    for (const SnapshotPiece& piece : pieces) {
         // What lies at the top has no name to give away, and others may share it.
         if (piece.of.empty() || !piece.part.empty()) return ERROR_NOT_SUPPORTED;
         all.push_back(revertOf(piece));
@@ -245,7 +246,7 @@ DWORD BtrfsMaker::bringBack(std::span<const Piece> pieces) {
     return error;
 }
 
-CopyState BtrfsMaker::stateOf(const Piece& piece) {
+CopyState BtrfsMaker::stateOf(const SnapshotPiece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, true));
     const bool isGone = top.open() && !openIn(top, piece.copy).open() && errno == ENOENT;
     return isGone ? CopyState::gone : CopyState::whole;
@@ -259,7 +260,7 @@ std::vector<SetRecord> BtrfsMaker::storedOn(const MountedFileSystem& mount) {
     return found;
 }
 
-DWORD BtrfsMaker::remove(const Piece& piece) {
+DWORD BtrfsMaker::remove(const SnapshotPiece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
     const std::size_t slash = piece.copy.rfind('/');

@@ -13,21 +13,21 @@ namespace zar {
 class BtrfsMaker : public SnapshotMaker {
 public:
     std::string_view name() const override { return "btrfs"; }
-    std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
-    std::string diskOf(const Piece& piece) override;
+    std::vector<SnapshotPiece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    std::string diskOf(const SnapshotPiece& piece) override;
     DWORD begin(const SetRecord& record) override;
-    DWORD take(const Piece& piece) override;
+    DWORD take(const SnapshotPiece& piece) override;
     std::string whyNot(DWORD error) override;
-    DWORD place(const Piece& piece, const std::string& at) override;
-    DWORD remove(const Piece& piece) override;
-    DWORD bringBack(const Piece& piece) override { return bringBack(std::span(&piece, 1)); }
+    DWORD place(const SnapshotPiece& piece, const std::string& at) override;
+    DWORD remove(const SnapshotPiece& piece) override;
+    DWORD bringBack(const SnapshotPiece& piece) override { return bringBack(std::span(&piece, 1)); }
     // Pieces of one device, all or none; the outer ones come first.
-    DWORD bringBack(std::span<const Piece> pieces);
+    DWORD bringBack(std::span<const SnapshotPiece> pieces);
     std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
     bool tellsDifferences() const override { return true; }
-    DWORD differences(const Piece& before, const Piece& after, const std::string& folder,
+    DWORD differences(const SnapshotPiece& before, const SnapshotPiece& after, const std::string& folder,
                       std::vector<Difference>& found) override;
-    CopyState stateOf(const Piece& piece) override;
+    CopyState stateOf(const SnapshotPiece& piece) override;
 
 private:
     std::vector<Descriptor> owners_;  // of sets, one for each file system
@@ -35,7 +35,7 @@ private:
 
 // Pieces are brought back and removed by one process at a time on each disk: both work with the same names.
 // Whoever brings some back takes the turns of their disks first, and removes none until they are closed.
-DWORD takeTurns(std::span<const Piece> pieces, std::vector<Descriptor>& turns);
+DWORD takeTurns(std::span<const SnapshotPiece> pieces, std::vector<Descriptor>& turns);
 
 // Volumes that killed restores have half exchanged.
 void endKilledReverts();

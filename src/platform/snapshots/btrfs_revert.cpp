@@ -10,7 +10,6 @@
 #include <cerrno>
 #include <filesystem>
 #include <utility>
-#include <vector>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -35,14 +34,12 @@ bool isSameFileSystem(const Descriptor& top, const std::string& directory) {
 
 // Where subvolumes, or parts of them, are mounted. What was unmounted is mounted again in the end: what has
 // their names then.
-class Mounts {
+class Mounts : NoCopy {
 public:
     explicit Mounts(const Descriptor& top) : top_(top) {}
     ~Mounts() {
         for (auto one = gone_.rbegin(); one != gone_.rend(); ++one) (void)one->mountAgain();
     }
-    Mounts(const Mounts&) = delete;
-    Mounts& operator=(const Mounts&) = delete;
 
     DWORD unmountAll(const std::vector<SubvolumeRevert>& all);
 

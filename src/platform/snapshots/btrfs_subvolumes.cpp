@@ -18,64 +18,46 @@ bool isReadOnly(const Descriptor& top, const std::string& path) {
            flags & BTRFS_SUBVOL_RDONLY;
 }
 
-// Subvolumes by their numbers, with the place of each in the one that holds it.
-class SubvolumeTree {
-public:
-    explicit SubvolumeTree(const Descriptor& top) : top_(top) {
-        good_ = forEachItem(
-            top.number(), {BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY},
-            [this](const BtrfsItem& item) {
-                btrfs_root_ref place;
-                if (!item.read(place)) return;
-                places_[item.objectId] = {
-                    item.offset, place.dirid, {item.data + sizeof place, item.size - sizeof place}};
-            });
-    }
-
-    bool good() const { return good_; }
-
-    std::vector<Subvolume> all() const {
-        std::vector<Subvolume> found = {{"", false}};
-        for (const auto& [id, place] : places_) {
-            std::string path;
-            if (pathOf(id, path, 0)) found.push_back({path, isReadOnly(top_, path)});
-        }
-        return found;
-    }
-
-private:
-    struct Place {
-        std::uint64_t parent, directory;
-        std::string name;
-    };
-
-    bool pathOf(std::uint64_t id, std::string& path, int depth) const {
-        if (id == BTRFS_FS_TREE_OBJECTID) return true;
-        const auto found = places_.find(id);
-        if (found == places_.end() || depth > 100) return false;
-        const Place& place = found->second;
-        if (!pathOf(place.parent, path, depth + 1)) return false;
-        btrfs_ioctl_ino_lookup_args way = {};
-        way.treeid = place.parent;
-        way.objectid = place.directory;
-        if (ioctl(top_.number(), BTRFS_IOC_INO_LOOKUP, &way) != 0) return false;
-        path += '/';
-        path += way.name;  // with a slash at its end, unless it is the top
-        path += place.name;
-        return true;
-    }
-
-    const Descriptor& top_;
-    bool good_ = false;
-    std::map<std::uint64_t, Place> places_;
+// Where a subvolume lies in the one that holds it.
+struct Place {
+    std::uint64_t parent, directory;
+    std::string name;
 };
+using Places = std::map<std::uint64_t, Place>;  // by the numbers of the subvolumes
+
+bool findPath(const Descriptor& top, const Places& places, std::uint64_t id, std::string& path, int depth) {
+    if (id == BTRFS_FS_TREE_OBJECTID) return true;
+    const auto found = places.find(id);
+    if (found == places.end() || depth > 100) return false;
+    const Place& place = found->second;
+    if (!findPath(top, places, place.parent, path, depth + 1)) return false;
+    btrfs_ioctl_ino_lookup_args way = {};
+    way.treeid = place.parent;
+    way.objectid = place.directory;
+    if (ioctl(top.number(), BTRFS_IOC_INO_LOOKUP, &way) != 0) return false;
+    path += '/';
+    path += way.name;  // with a slash at its end, unless it is the top
+    path += place.name;
+    return true;
+}
 
 }  // namespace
 
 bool listSubvolumes(const Descriptor& top, std::vector<Subvolume>& found) {
-    const SubvolumeTree tree(top);
-    if (tree.good()) found = tree.all();
-    return tree.good();
+    Places places;
+    const BtrfsRange range{BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY};
+    const bool good = forEachItem(top.number(), range, [&](const BtrfsItem& item) {
+        btrfs_root_ref place;
+        if (!item.read(place)) return;
+        places[item.objectId] = {
+            item.offset, place.dirid, {item.data + sizeof place, item.size - sizeof place}};
+    });
+    if (!good) return false;
+    found = {Subvolume()};
+    for (const auto& [id, place] : places)
+        if (std::string path; findPath(top, places, id, path, 0))
+            found.push_back({path, isReadOnly(top, path)});
+    return true;
 }
 
 Descriptor openIn(const Descriptor& top, std::string_view path) {

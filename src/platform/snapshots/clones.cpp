@@ -21,8 +21,8 @@
 #include "platform/names/guarded_open.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/commands.h"
-#include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/set_record.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -102,22 +102,22 @@ std::string nameOf(const MountedFileSystem& mount) {
 }
 
 // "/srv/.zar-snapshots/ID": the pieces of a set on one file system.
-std::string folderOf(const Piece& piece) {
+std::string folderOf(const SnapshotPiece& piece) {
     return piece.copy.substr(0, piece.copy.rfind('/'));
 }
 
 // The same for this process and those that it starts, whatever somebody puts in the folder's place.
-std::string heldCopyOf(const Piece& piece, const Descriptor& folder) {
+std::string heldCopyOf(const SnapshotPiece& piece, const Descriptor& folder) {
     return pathForPrograms(folder) + piece.copy.substr(piece.copy.rfind('/'));
 }
 
 // Where the file system is mounted: "/srv".
-std::string mountOf(const Piece& piece) {
+std::string mountOf(const SnapshotPiece& piece) {
     return piece.copy.substr(0, piece.copy.rfind(snapshotStore));
 }
 
 // Nothing is mounted where the clones lie, or another disk.
-bool isAway(const Piece& piece) {
+bool isAway(const SnapshotPiece& piece) {
     struct stat facts;
     if (stat(piece.copy.c_str(), &facts) == 0) return false;
     const std::vector<MountedFileSystem> mounts = mountsOf(mountOf(piece));
@@ -127,11 +127,11 @@ bool isAway(const Piece& piece) {
 
 }  // namespace
 
-std::vector<Piece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
+std::vector<SnapshotPiece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
     if (!wanted.whole || mount.readOnly || !canShare(mount.directory)) return {};
     // The live file system holds the places of the clones.
     const std::string device = nameOf(mount);
-    std::vector<Piece> pieces = {{"", device, "", "", "", mount.directory}};
+    std::vector<SnapshotPiece> pieces = {{"", device, "", "", "", mount.directory}};
     const std::string folder = mount.directory + std::string(snapshotStore) + "/" + wanted.id + "/";
     const auto add = [&](const std::string& live) {
         const std::string number = std::to_string(wanted.number + pieces.size());
@@ -150,14 +150,14 @@ bool CloneMaker::mayBeCopy(std::string_view copy) const {
 
 DWORD CloneMaker::begin(const SetRecord& record) {
     std::set<std::string> disks;
-    for (const Piece& piece : record.pieces())
+    for (const SnapshotPiece& piece : record.pieces())
         if (piece.maker == name()) disks.insert(mountOf(piece));
     for (const std::string& disk : disks)
         if (const DWORD error = noteOnDisk(disk, record)) return error;
     return 0;
 }
 
-DWORD CloneMaker::take(const Piece& piece) {
+DWORD CloneMaker::take(const SnapshotPiece& piece) {
     std::error_code error;
     const std::string mount = mountOf(piece);
     const Descriptor still = withoutLinks(mount);
@@ -183,13 +183,13 @@ DWORD CloneMaker::take(const Piece& piece) {
     return error ? errorFromErrno(error.value()) : 0;
 }
 
-DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
+DWORD CloneMaker::place(const SnapshotPiece& piece, const std::string& at) {
     // Another machine may have named it, and who lives here put a link there since.
     const Descriptor clone = openWithoutLinks(piece.copy + piece.part);
     return clone.open() ? mountLive(clone.path(), at) : errorFromErrno(errno);
 }
 
-DWORD CloneMaker::remove(const Piece& piece) {
+DWORD CloneMaker::remove(const SnapshotPiece& piece) {
     // The disk may come back, and the clones with it.
     if (isAway(piece)) return ERROR_NOT_READY;
     std::error_code error;
@@ -210,7 +210,7 @@ std::vector<SetRecord> CloneMaker::storedOn(const MountedFileSystem& mount) {
     return notedOn(mount, name());
 }
 
-CopyState CloneMaker::stateOf(const Piece& piece) {
+CopyState CloneMaker::stateOf(const SnapshotPiece& piece) {
     struct stat facts;
     const bool isGone = !isAway(piece) && stat(piece.copy.c_str(), &facts) != 0 && errno == ENOENT;
     return isGone ? CopyState::gone : CopyState::whole;

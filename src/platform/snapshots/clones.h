@@ -10,16 +10,16 @@ namespace zar {
 class CloneMaker : public SnapshotMaker {
 public:
     std::string_view name() const override { return "clones"; }
-    std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    std::vector<SnapshotPiece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
     DWORD begin(const SetRecord& record) override;
-    DWORD take(const Piece& piece) override;
-    DWORD place(const Piece& piece, const std::string& at) override;
-    DWORD remove(const Piece& piece) override;
-    std::string pathOf(const Piece& piece) override { return piece.copy + piece.part; }
+    DWORD take(const SnapshotPiece& piece) override;
+    DWORD place(const SnapshotPiece& piece, const std::string& at) override;
+    DWORD remove(const SnapshotPiece& piece) override;
+    std::string pathOf(const SnapshotPiece& piece) override { return piece.copy + piece.part; }
     // Nothing ties the copy to what it was made of: it is read as it lies there.
-    std::string diskOf(const Piece& piece) override { return piece.copy; }
+    std::string diskOf(const SnapshotPiece& piece) override { return piece.copy; }
     bool mayBeCopy(std::string_view copy) const override;
-    CopyState stateOf(const Piece& piece) override;
+    CopyState stateOf(const SnapshotPiece& piece) override;
     std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
 };
 

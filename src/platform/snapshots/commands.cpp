@@ -127,6 +127,10 @@ Program programOf(const TextCommand& command) {
         .longest = command.longest.count() > 0 ? command.longest + timeToBeKilled : std::chrono::seconds()};
 }
 
+void noticeOnce(const std::string& text) {
+    if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
+}
+
 std::string pathForPrograms(const Descriptor& opened) {
     return "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(opened.number());
 }

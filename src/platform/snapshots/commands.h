@@ -40,6 +40,9 @@ DWORD runCommand(const TextCommand& command, std::string& output, const std::sto
 // Until it has ended that has this lock, also when who called it was killed. False: it seems to hang.
 bool waitForCommand(const std::string& lock);
 
+// Tells people by way of the machine; without one nobody hears it.
+void noticeOnce(const std::string& text);
+
 // What this process has open, as programs that it starts find it.
 std::string pathForPrograms(const Descriptor& opened);
 

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "platform/errors.h"
@@ -13,9 +12,8 @@
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/snapshots/provider.h"
-#include "platform/snapshots/restored_places.h"
-#include "platform/snapshots/running_databases.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/snapshots/their_files.h"
@@ -45,9 +43,9 @@ bool losesAPart(const Component& user, const std::vector<RestoreRecord::Place>& 
     const std::string& own = user.files.front();
     const auto isIn = [&](const RestoreRecord::Place& place) { return isBelow(own, place.path); };
     if (std::ranges::any_of(places, isIn)) return false;
-    if (Machine* const machine = current<Machine>())
-        machine->noticeOnce(toUtf16(own + " has a part of its files where others would come back, and would "
-                                          "be destroyed. Restore into another folder."));
+    noticeOnce(own +
+               " has a part of its files where others would come back, and would be destroyed. "
+               "Restore into another folder.");
     return true;
 }
 
@@ -68,8 +66,7 @@ DWORD start(Writer& writer, const std::vector<RestoreRecord::Place>& places,
         writer.listsRunning() ? usersOf(writer, places) : std::vector<Component>();
     DWORD first = 0;
     for (const TextPart& text : stopped) {
-        Component component{
-            .name = std::string(text.get("component")), .files = text.all("files"), .text = text};
+        Component component{.name = text.get("component"), .files = text.all("files"), .text = text};
         component.text.set(programLock, lock);
         const auto isIt = [&](const Component& one) { return one.files == component.files; };
         if (std::ranges::any_of(running, isIt)) continue;
@@ -118,10 +115,6 @@ bool isOpenDatabase(const std::vector<RestoreRecord::Place>& places) {
     return std::ranges::any_of(places, [](const RestoreRecord::Place& place) {
         return !place.isFolder && isDatabaseOpen(place.path.c_str());
     });
-}
-
-void noticeOnce(const std::string& text) {
-    if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
 }
 
 RestoreRecord::Others othersOf(const Writer* writer) {

@@ -14,6 +14,7 @@
 #include <optional>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/files/debts.h"
@@ -24,7 +25,7 @@
 
 namespace zar {
 
-class ComponentRestore {
+class ComponentRestore : NoCopy {
 public:
     struct Place {
         std::string from, to;  // where it was, and where it goes: the same path, or another
@@ -33,8 +34,6 @@ public:
     // Without a writer nobody works with the files.
     ComponentRestore(std::unique_ptr<Writer> writer, std::vector<Place> places);
     ~ComponentRestore();
-    ComponentRestore(const ComponentRestore&) = delete;
-    ComponentRestore& operator=(const ComponentRestore&) = delete;
 
     // ERROR_BUSY when nobody can stop who works with the files, ERROR_LOCK_VIOLATION during another restore.
     DWORD begin(const std::stop_token& stop = {});
@@ -61,12 +60,10 @@ private:
 
 // Who works in a folder is stopped while this lives, as far as writers know how. After a kill the next
 // command lets them go on.
-class StoppedPrograms {
+class StoppedPrograms : NoCopy {
 public:
     explicit StoppedPrograms(const std::string& directory);
     ~StoppedPrograms();
-    StoppedPrograms(const StoppedPrograms&) = delete;
-    StoppedPrograms& operator=(const StoppedPrograms&) = delete;
 
     // One has files elsewhere, too, and goes on: the folder can't become what it was without them.
     bool isAnyInPart() const { return isAnyInPart_; }
@@ -82,5 +79,19 @@ private:
     std::vector<Stopped> stopped_;
     bool isAnyInPart_ = false;
 };
+
+// Restores that were killed come to their end: what was there before is there again, and who worked with it
+// goes on. Answers where that was. Where somebody has worked with the files since, they stay, which is told.
+std::vector<std::string> endKilledRestores();
+
+// Whether the components of a writer are parts of one program: who stops it for one stops it for all.
+bool restoresTogether(std::string_view writer);
+
+// Whether each component of a writer belongs to whoever runs its program, and what others have in its folders
+// to them.
+bool areOfOwners(std::string_view writer);
+
+// Whether a writer's program, which works in these places when it runs, does not run.
+bool isProgramMissing(std::string_view writer, const std::vector<std::string>& places);
 
 }  // namespace zar

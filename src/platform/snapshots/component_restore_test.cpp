@@ -17,7 +17,6 @@
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/sync.h"
-#include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/test_machine.h"
 

@@ -34,10 +34,10 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
     if (!std::filesystem::is_empty(spot, error) || error) return ERROR_DIR_NOT_EMPTY;
 
     const SnapshotMakers all = snapshotMakers();
-    const Piece* holder = nullptr;  // of the folder itself
-    for (const Piece& piece : record.pieces())
+    const SnapshotPiece* holder = nullptr;  // of the folder itself
+    for (const SnapshotPiece& piece : record.pieces())
         if (isBelow(top, piece.at)) holder = &piece;
-    const auto show = [&](Piece piece, const std::string& inside, const std::string& where) -> DWORD {
+    const auto show = [&](SnapshotPiece piece, const std::string& inside, const std::string& where) -> DWORD {
         SnapshotMaker* const maker = makerOf(all, piece);
         piece.part += inside;
         const DWORD error = piece.maker.empty() ? mountLive(piece.at + inside, where)
@@ -53,7 +53,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
         if (!holder) return ERROR_PATH_NOT_FOUND;
         if (const DWORD error = show(*holder, top.substr(holder->at.size()), spot)) return error;
         if (const DWORD error = closeToOthers(spot)) return error;
-        for (const Piece& piece : record.pieces())
+        for (const SnapshotPiece& piece : record.pieces())
             if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
                 if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
         if (const DWORD error = showOnly(spot)) return error;

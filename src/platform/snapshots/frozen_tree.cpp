@@ -48,6 +48,16 @@ DWORD withOwnMounts(const std::function<DWORD()>& work) {
     return result;
 }
 
+// Whether everybody can go there, or somebody else decides who can.
+bool isOpenToOthers(const std::string& at) {
+    for (std::size_t end = at.rfind('/'); end != at.npos && end > 0; end = at.rfind('/', end - 1)) {
+        struct stat facts {};
+        const bool isClosed = stat(at.substr(0, end).c_str(), &facts) == 0 && !(facts.st_mode & S_IXOTH);
+        if (isClosed && isTrusted(facts.st_uid)) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& build) {
@@ -77,33 +87,36 @@ DWORD mountLive(const std::string& from, const std::string& at) {
     return attach(copy, at);
 }
 
-namespace {
-
-Descriptor make(const NewMount& mount) {
+Descriptor newMount(const NewMount& mount) {
     const Descriptor context(fsopen(mount.type.c_str(), FSOPEN_CLOEXEC));
-    const auto set = [&](const char* key, const std::string& value) {
-        return fsconfig(context.number(), FSCONFIG_SET_STRING, key, value.c_str(), 0) == 0;
+    const auto set = [&](const std::string& key, const std::string& value) {
+        return fsconfig(context.number(), FSCONFIG_SET_STRING, key.c_str(), value.c_str(), 0) == 0;
     };
-    const auto setFlag = [&](const std::string& flag) {
-        return fsconfig(context.number(), FSCONFIG_SET_FLAG, flag.c_str(), nullptr, 0) == 0;
+    const auto setFlag = [&](const char* flag) {
+        return fsconfig(context.number(), FSCONFIG_SET_FLAG, flag, nullptr, 0) == 0;
     };
-    const bool good = context.open() && set("source", mount.source) &&
-                      (mount.option.empty() || set(mount.option.c_str(), mount.value)) &&
-                      std::ranges::all_of(mount.flags, setFlag) &&
-                      fsconfig(context.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0;
+    if (!context.open()) return {};
+    const bool good =
+        set("source", mount.source) && (!mount.isQuiet || setFlag("ro")) &&
+        std::ranges::all_of(mount.options, [&](const auto& one) { return set(one.first, one.second); }) &&
+        // Its superblock may want this computer to halt at an error.
+        (mount.type != "ext4" || set("errors", mount.readOnly ? "continue" : "remount-ro")) &&
+        // The volume that it is a copy of may be mounted, too.
+        (mount.type != "xfs" || setFlag("nouuid")) &&
+        fsconfig(context.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0;
+    if (!good && errno == ENODEV) errno = ENXIO;  // the device is missing: this kind of file system is known
     if (!good) return {};
-    return Descriptor(fsmount(context.number(), FSMOUNT_CLOEXEC, mount.readOnly ? toBeSeen : 0u));
+    const unsigned how = mount.readOnly ? toBeSeen : toBeSeen & ~unsigned{MOUNT_ATTR_RDONLY};
+    return Descriptor(fsmount(context.number(), FSMOUNT_CLOEXEC, how));
 }
 
-}  // namespace
-
 Descriptor openNewMount(const NewMount& mount) {
-    const Descriptor made = make(mount);  // a mere place, good for no request
+    const Descriptor made = newMount(mount);  // a mere place, good for no request
     return Descriptor(openat(made.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
 DWORD mountNew(const NewMount& mount, const std::string& at) {
-    const Descriptor made = make(mount);
+    const Descriptor made = newMount(mount);
     return made.open() ? attach(made, at) : failed();
 }
 
@@ -115,20 +128,6 @@ DWORD showOnly(const std::string& at) {
     return top.open() && mount_setattr(top.number(), "", all, &attributes, sizeof attributes) == 0 ? 0
                                                                                                    : failed();
 }
-
-namespace {
-
-// Whether everybody can go there, or somebody else decides who can.
-bool isOpenToOthers(const std::string& at) {
-    for (std::size_t end = at.rfind('/'); end != at.npos && end > 0; end = at.rfind('/', end - 1)) {
-        struct stat facts {};
-        const bool isClosed = stat(at.substr(0, end).c_str(), &facts) == 0 && !(facts.st_mode & S_IXOTH);
-        if (isClosed && isTrusted(facts.st_uid)) return false;
-    }
-    return true;
-}
-
-}  // namespace
 
 Descriptor copyOfTree(const std::string& at, unsigned how) {
     const Descriptor top = LinuxPath(at, Folder::Links::refuse).openFolder();
@@ -142,12 +141,12 @@ DWORD closeToOthers(const std::string& at) {
     Descriptor joined;
     const DWORD error = withOwnMounts([&]() -> DWORD {
         // Relative names, which can't be taken for more: the folder may be called "a:b".
-        const DWORD failure = mountNew({"tmpfs", "tmpfs", "mode", "0700", false}, at);
+        const DWORD failure = mountNew({"tmpfs", "tmpfs", {{"mode", "0700"}}, false}, at);
         if (failure || fchdir(LinuxPath(at, Folder::Links::refuse).openFolder().number()) != 0 ||
             mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
             move_mount(shown.number(), "", AT_FDCWD, "shown", MOVE_MOUNT_F_EMPTY_PATH) != 0)
             return failure ? failure : failed();
-        joined = make({"overlay", "then", "lowerdir", "top:shown"});
+        joined = newMount({"overlay", "then", {{"lowerdir", "top:shown"}}});
         return joined.open() ? 0 : ERROR_NOT_SUPPORTED;
     });
     return error ? error : attach(joined, at);

@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/files/descriptor.h"
@@ -39,13 +40,16 @@ DWORD mountLive(const std::string& from, const std::string& at);
 struct NewMount {
     std::string type;
     std::string source;
-    std::string option, value;  // one, or none
+    std::vector<std::pair<std::string, std::string>> options = {};
     bool readOnly = true;
-    std::vector<std::string> flags = {};  // options without a value
+    bool isQuiet = false;  // the system writes nothing to the device, either
 };
 DWORD mountNew(const NewMount& mount, const std::string& at);
 // The same without a place: its files are reached from the descriptor.
 Descriptor openNewMount(const NewMount& mount);
+// Good for being mounted somewhere. Not open, with errno set, when it can't be had: ENODEV for a kind of file
+// system that this computer does not know.
+Descriptor newMount(const NewMount& mount);
 
 // Whatever is mounted there and below, by commands of others, is good for nothing but reading from now on.
 DWORD showOnly(const std::string& at);

@@ -11,10 +11,13 @@
 #include <filesystem>
 #include <optional>
 
+#include "platform/current.h"
+#include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/people.h"
 #include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
 
@@ -25,23 +28,29 @@ bool staysInside(std::string_view path) {
     return path.find("..") == path.npos && path.find('\0') == path.npos;
 }
 
+std::string withoutEnd(std::string_view path) {
+    return std::string(path.substr(0, path.find_last_not_of('/') + 1));
+}
+
 }  // namespace
 
 DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::string& text) {
     const std::optional<SetRecord> record = SnapshotSet::find(setId);
     if (!record) return ERROR_FILE_NOT_FOUND;
-    std::vector<Piece> pieces;
+    std::vector<SnapshotPiece> pieces;
     std::size_t root = 0;  // the other machine names what lies in the drive
     for (const VolumeRecord& volume : record->volumes) {
         const auto isMeant = [&](const std::string& path) { return isBelow(path, folder); };
         if (std::ranges::any_of(volume.copies, isMeant, &Copied::at)) return ERROR_NOT_SUPPORTED;
-        for (const Piece& piece : volume.pieces) {
+        for (const SnapshotPiece& piece : volume.pieces) {
             if (isBelow(folder, piece.at)) pieces.clear();  // this one covers what came before
             if (isBelow(folder, piece.at) || isMeant(piece.at)) pieces.push_back(piece);
             root = volume.directory.size();
         }
     }
-    const auto canLeave = [](const Piece& piece) { return !piece.maker.empty() && piece.part.empty(); };
+    const auto canLeave = [](const SnapshotPiece& piece) {
+        return !piece.maker.empty() && piece.part.empty();
+    };
     if (pieces.empty() || !std::ranges::all_of(pieces, canLeave)) return ERROR_NOT_SUPPORTED;
 
     text.clear();
@@ -57,7 +66,7 @@ DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::str
         part.set("above", top.substr(root, end - root) + line);
         text += part.text();
     }
-    for (Piece& piece : pieces) {
+    for (SnapshotPiece& piece : pieces) {
         piece.at.erase(0, root);
         text += textOf(piece);
     }
@@ -72,7 +81,7 @@ DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::str
 DWORD lendDevice(const std::string& setId, const std::string& device, std::string& text) {
     const std::optional<SetRecord> record = SnapshotSet::find(setId);
     if (!record) return ERROR_FILE_NOT_FOUND;
-    for (Piece piece : record->pieces()) {
+    for (SnapshotPiece piece : record->pieces()) {
         if (piece.device != device || piece.maker.empty()) continue;
         piece.part.clear();
         piece.at.clear();
@@ -89,7 +98,7 @@ struct LentSnapshot::Contents {
         std::int64_t seconds = 0, nanoseconds = 0;  // when it was changed
     };
     std::vector<Above> above;  // outer ones first
-    std::vector<Piece> pieces;
+    std::vector<SnapshotPiece> pieces;
     std::string people;
     std::optional<OtherPeople> theirs;
     SnapshotMakers makers = snapshotMakers();
@@ -125,7 +134,7 @@ LentSnapshot::~LentSnapshot() {
 
 std::vector<std::string> LentSnapshot::disks() const {
     std::vector<std::string> found;
-    for (const Piece& piece : contents_->pieces)
+    for (const SnapshotPiece& piece : contents_->pieces)
         if (SnapshotMaker* const maker = makerOf(contents_->makers, piece))
             found.push_back(maker->diskOf(piece));
     return found;
@@ -133,12 +142,12 @@ std::vector<std::string> LentSnapshot::disks() const {
 
 std::string LentSnapshot::copyOfDevice() const {
     if (!contents_->isSound()) return {};
-    const Piece& piece = contents_->pieces.front();
+    const SnapshotPiece& piece = contents_->pieces.front();
     return makerOf(contents_->makers, piece)->deviceOf(piece);
 }
 
 bool LentSnapshot::Contents::isSound() const {
-    return !pieces.empty() && std::ranges::all_of(pieces, [&](const Piece& piece) {
+    return !pieces.empty() && std::ranges::all_of(pieces, [&](const SnapshotPiece& piece) {
         const SnapshotMaker* const maker = makerOf(makers, piece);
         return maker && maker->mayBeCopy(piece.copy) && staysInside(piece.copy) && piece.part.empty() &&
                staysInside(piece.at) && isBelow(piece.at, pieces.front().at);
@@ -148,7 +157,7 @@ bool LentSnapshot::Contents::isSound() const {
 DWORD LentSnapshot::Contents::build(const std::string& spot) const {
     const std::string& top = pieces.front().at;
     if (!top.empty()) {
-        if (const DWORD error = mountNew({"tmpfs", "snapshot", "", "", false}, spot)) return error;
+        if (const DWORD error = mountNew({"tmpfs", "snapshot", {}, false}, spot)) return error;
         std::error_code error;
         std::filesystem::create_directories(spot + top, error);
         if (error) return errorFromErrno(error.value());
@@ -161,7 +170,7 @@ DWORD LentSnapshot::Contents::build(const std::string& spot) const {
                 return ERROR_INVALID_PARAMETER;
         }
     }
-    for (const Piece& piece : pieces)
+    for (const SnapshotPiece& piece : pieces)
         if (const DWORD error = makerOf(makers, piece)->place(piece, spot + piece.at)) return error;
     return 0;
 }
@@ -188,6 +197,30 @@ DWORD LentSnapshot::open() {
     contents_->theirs.emplace(contents_->tree.directory(), People(contents_->people));
     device_ = u"\\\\?\\GLOBALROOT\\Device\\HarddiskVolumeShadowCopyLent" + toUtf16(std::to_string(++number));
     machine->paths().mapVolume(device_, contents_->tree.directory());
+    return 0;
+}
+
+GivenSnapshot::~GivenSnapshot() {
+    if (Machine* const machine = current<Machine>(); machine && !device_.empty())
+        machine->paths().mapVolume(device_, {});
+}
+
+DWORD GivenSnapshot::open(const std::u16string& folder, const std::u16string& copy) {
+    static std::atomic<unsigned> number{0};
+    Machine* const machine = current<Machine>();
+    const LinuxPath live(folder), given(copy);
+    if (live.error() || given.error()) return live.error() ? live.error() : given.error();
+    if (!machine || !live.volume() || live.isShortened() || given.isShortened()) return ERROR_NOT_SUPPORTED;
+    const std::string path = withoutEnd(live.view()), drive = live.volume()->directory,
+                      source = withoutEnd(given.view());
+    device_ = u"\\\\?\\GLOBALROOT\\Device\\HarddiskVolumeShadowCopyGiven" + toUtf16(std::to_string(++number));
+    if (path.size() <= drive.size()) {
+        machine->paths().mapVolume(device_, source);
+        return 0;
+    }
+    const auto view = std::make_shared<SnapshotView>(drive);
+    view->replace(path.substr(drive.size()), source);
+    machine->paths().mapVolume(device_, drive.empty() ? "/" : drive, view);
     return 0;
 }
 

@@ -23,12 +23,10 @@ DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::str
 // The copy of a whole device, "/dev/sda1", for who reads that itself.
 DWORD lendDevice(const std::string& setId, const std::string& device, std::string& text);
 
-class LentSnapshot {
+class LentSnapshot : NoCopy {
 public:
     explicit LentSnapshot(std::string_view text);
     ~LentSnapshot();
-    LentSnapshot(const LentSnapshot&) = delete;
-    LentSnapshot& operator=(const LentSnapshot&) = delete;
 
     // The devices, or files, of this machine that would be read. Its owner may not want that.
     std::vector<std::string> disks() const;
@@ -47,6 +45,21 @@ public:
 private:
     struct Contents;
     std::unique_ptr<Contents> contents_;
+    std::u16string device_;
+};
+
+// A snapshot that somebody else made of a folder: its files are read under the names that they have in
+// the folder itself.
+class GivenSnapshot : NoCopy {
+public:
+    ~GivenSnapshot();
+
+    // `copy` holds what `folder` held.
+    DWORD open(const std::u16string& folder, const std::u16string& copy);
+    // A volume of the path map while this object lives: that of the folder, with the copy in its place.
+    const std::u16string& device() const { return device_; }
+
+private:
     std::u16string device_;
 };
 

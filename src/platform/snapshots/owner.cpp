@@ -65,10 +65,6 @@ bool Owner::has(const std::string& path) const {
     return isWhole && findItself(path, facts) && facts.st_uid == user;
 }
 
-std::string Owner::text() const {
-    return std::to_string(user) + ':' + std::to_string(group);
-}
-
 std::optional<Owner> Owner::fromText(std::string_view text) {
     Owner owner;
     const bool good = readNumber(takePart(text, ':'), owner.user) && readNumber(text, owner.group);

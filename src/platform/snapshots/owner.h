@@ -24,7 +24,7 @@ struct Owner {
     // Whether it is theirs and lies there itself: no link of anybody else leads to it.
     bool has(const std::string& path) const;
 
-    std::string text() const;  // "1000:1000"
+    std::string text() const { return std::to_string(user) + ':' + std::to_string(group); }  // "1000:1000"
     static std::optional<Owner> fromText(std::string_view text);
 };
 

@@ -1,14 +1,23 @@
 #include "platform/snapshots/programs_now.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
+#include <set>
 #include <system_error>
 
+#include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/processes/each_program.h"
+#include "platform/snapshots/owner.h"
+#include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/their_files.h"
 
 namespace zar {
 namespace {
@@ -21,6 +30,15 @@ std::string targetOf(const std::string& link) {
 bool hasSpaceOfItsOwn(const std::string& process, const std::string& kind) {
     const std::string its = targetOf("/proc/" + process + "/ns/" + kind);
     return !its.empty() && its != targetOf("/proc/self/ns/" + kind);
+}
+
+// They work in the folder of their database.
+constexpr std::string_view programs[] = {"postgres", "postmaster", "mariadbd", "mysqld"};
+
+// Nobody keeps others out of folders that are not his; root may have some anywhere.
+bool mayHave(const std::string& process, const std::string& folder) {
+    const std::optional<Owner> owner = Owner::whoRuns(process);
+    return owner && (owner->user == 0 || owner->has(folder));
 }
 
 }  // namespace
@@ -102,6 +120,54 @@ std::vector<std::string> ProgramsNow::placesHere(const View& view, std::string p
 
 std::vector<std::string> ProgramsNow::placesHere(const std::string& process, std::string path, bool isText) {
     return placesHere(viewOf(process), std::move(path), isText);
+}
+
+std::vector<std::string> openFiles(const Wanted& wanted) {
+    std::set<std::pair<dev_t, ino_t>> own;
+    for (const auto& [link, path] : openFilesOf("self")) {
+        struct stat facts;
+        if (stat(link.c_str(), &facts) == 0) own.emplace(facts.st_dev, facts.st_ino);
+    }
+    std::vector<std::string> found;
+    for (const auto& [link, path] : wanted.programs->openFiles()) {
+        if (!isBelow(path, wanted.directory) || !wanted.includes(path)) continue;
+        const Descriptor there = lookFor(path);
+        struct stat here;
+        struct statx its;
+        if (there.open() && fstat(there.number(), &here) == 0 && S_ISREG(here.st_mode) &&
+            statx(AT_FDCWD, link.c_str(), AT_STATX_DONT_SYNC, STATX_INO, &its) == 0 &&
+            its.stx_ino == here.st_ino && makedev(its.stx_dev_major, its.stx_dev_minor) == here.st_dev &&
+            !own.contains({here.st_dev, here.st_ino}))
+            found.push_back(path);
+    }
+    std::ranges::sort(found);
+    found.erase(std::ranges::unique(found).begin(), found.end());
+    return found;
+}
+
+bool isOpenInOwnPrograms(std::string_view path) {
+    const std::string self = std::to_string(getpid());
+    return std::ranges::any_of(runningPrograms(), [&](const std::string& process) {
+        struct stat facts;
+        if (process == self || stat(("/proc/" + process).c_str(), &facts) != 0 || facts.st_uid != geteuid())
+            return false;
+        return std::ranges::count(openFilesOf(process), path, &ProgramsNow::OpenFile::path) > 0;
+    });
+}
+
+std::vector<std::string> foldersOfRunningDatabases(ProgramsNow& now) {
+    std::vector<std::string> found;
+    for (const auto& [process, name] : now.all()) {
+        if (std::ranges::find(programs, name) == std::end(programs)) continue;
+        std::vector<std::string> folders;
+        for (const std::string place : {"cwd", "cwd/pg_tblspc/*"})
+            static_cast<void>(linksOf(now, process, place, folders));
+        for (std::string& folder : folders)
+            if (folder != "/" && !mayNotAnswer(folder) && std::ranges::find(found, folder) == found.end() &&
+                mayHave(process, folder))
+                found.push_back(std::move(folder));
+    }
+    return found;
 }
 
 }  // namespace zar

@@ -9,6 +9,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -16,6 +17,8 @@
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
+
+struct Wanted;
 
 class ProgramsNow {
 public:
@@ -74,5 +77,18 @@ std::vector<ProgramsNow::OpenFile> openFilesOf(const std::string& process);
 // Whether processes have other numbers for a program than here: what it has written down about one means none
 // of this machine's.
 bool isInContainer(const std::string& process);
+
+// Ordinary files below what is wanted that programs have open, each once, by their live paths. Those of this
+// process are left out: closing one of them here would take the locks of who works with it. Without the right
+// to look at other people's programs, one's own.
+std::vector<std::string> openFiles(const Wanted& wanted);
+
+// Whether another program of this user has something open, by the path that the kernel has for it.
+bool isOpenInOwnPrograms(std::string_view path);
+
+// Where databases run whose files are worth something only together: nobody else can change one of them under
+// their programs. Folders as this machine has them, also of those in containers, without links; and their
+// table spaces.
+std::vector<std::string> foldersOfRunningDatabases(ProgramsNow& now);
 
 }  // namespace zar

@@ -14,8 +14,8 @@
 #include "platform/files/debts.h"
 #include "platform/machine.h"
 #include "platform/snapshots/commands.h"
-#include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/set_record.h"
 #include "platform/text/text.h"
 #include "platform/volumes/remount.h"
 
@@ -60,7 +60,7 @@ struct CopyName {
     std::string id, type, directory;
 };
 
-std::string mountOf(const Piece& piece) {
+std::string mountOf(const SnapshotPiece& piece) {
     return CopyName(piece.copy).directory;
 }
 
@@ -85,12 +85,12 @@ const std::vector<TextPart>& ProviderMaker::disks() {
     return disks_;
 }
 
-std::vector<Piece> ProviderMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
+std::vector<SnapshotPiece> ProviderMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
     if (!mount.source.starts_with('/') || mount.readOnly) return {};
-    const std::string needs(parts_.front().get("needs"));
+    const std::string& needs = parts_.front().get("needs");
     if (!needs.empty() && !hasFile(mount.source, needs)) return {};
     for (const TextPart& disk : disks()) {
-        const std::string name(disk.get("disk"));
+        const std::string& name = disk.get("disk");
         if (!isDisk(mount.source, name)) continue;
         const bool inside = isBelow(wanted.directory, mount.directory);
         return {{name_, mount.source, name,
@@ -107,7 +107,7 @@ std::string_view ProviderMaker::commandFor(std::string_view word) const {
     return {};
 }
 
-DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::string& at,
+DWORD ProviderMaker::run(std::string_view word, const SnapshotPiece& piece, const std::string& at,
                          std::string* output) {
     const std::string_view command = commandFor(word);
     if (command.empty()) return ERROR_NOT_SUPPORTED;
@@ -126,18 +126,18 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
     return error;
 }
 
-TargetDisks ProviderMaker::targetsOf(const Piece& piece) {
+TargetDisks ProviderMaker::targetsOf(const SnapshotPiece& piece) {
     const auto its =
         std::ranges::find_if(disks(), [&](const TextPart& disk) { return disk.get("disk") == piece.of; });
-    return TargetDisks(its == disks().end() ? parts_.front().all("target") : its->all("target"));
+    return TargetDisks((its == disks().end() ? parts_.front() : *its).all("target"));
 }
 
-bool ProviderMaker::hasRoom(const Piece& piece, const std::string& withoutSet) {
+bool ProviderMaker::hasRoom(const SnapshotPiece& piece, const std::string& withoutSet) {
     const TargetDisks targets = targetsOf(piece);
     return targets.empty() || targets.haveFree(piece.of, withoutSet);
 }
 
-DWORD ProviderMaker::take(const Piece& piece) {
+DWORD ProviderMaker::take(const SnapshotPiece& piece) {
     const TargetDisks targets = targetsOf(piece);
     const std::string copy = CopyName(piece.copy).id;
     if (!targets.empty())
@@ -164,13 +164,13 @@ bool ProviderMaker::mayBeCopy(std::string_view copy) const {
 DWORD ProviderMaker::begin(const SetRecord& record) {
     if (!record.keep) return 0;
     std::set<std::string> disks;
-    for (const Piece& piece : record.pieces())
+    for (const SnapshotPiece& piece : record.pieces())
         if (piece.maker == name_) disks.insert(mountOf(piece));
     for (const std::string& disk : disks) static_cast<void>(noteOnDisk(disk, record));
     return 0;
 }
 
-DWORD ProviderMaker::remove(const Piece& piece) {
+DWORD ProviderMaker::remove(const SnapshotPiece& piece) {
     if (const DWORD error = run("remove", piece, {})) return error;
     const CopyName copy(piece.copy);
     targetsOf(piece).giveBack(copy.id);
@@ -183,11 +183,10 @@ std::vector<SetRecord> ProviderMaker::storedOn(const MountedFileSystem& mount) {
     std::vector<SetRecord> found = notedOn(mount, name_);
     std::erase_if(found, [&](SetRecord& record) {
         for (VolumeRecord& volume : record.volumes)
-            for (Piece& piece : volume.pieces) {
+            for (SnapshotPiece& piece : volume.pieces) {
                 if (piece.maker != name_ || mountOf(piece) != mount.directory) continue;
-                const auto its = std::ranges::find_if(disks(), [&](const TextPart& disk) {
-                    return isDisk(mount.source, std::string(disk.get("disk")));
-                });
+                const auto its = std::ranges::find_if(
+                    disks(), [&](const TextPart& disk) { return isDisk(mount.source, disk.get("disk")); });
                 if (its == disks().end()) return true;
                 piece.device = mount.source;
                 piece.of = its->get("disk");
@@ -197,23 +196,21 @@ std::vector<SetRecord> ProviderMaker::storedOn(const MountedFileSystem& mount) {
     return found;
 }
 
-DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {
+DWORD ProviderMaker::place(const SnapshotPiece& piece, const std::string& at) {
     if (const DWORD error = run("place", piece, at)) return error;
     return piece.part.empty() ? 0 : mountLive(at + piece.part, at);
 }
 
 void tellOfHalfReverts() {
     payDebts(halfReverted, [](const std::string& directory) {
-        if (Machine* const machine = current<Machine>())
-            machine->noticeOnce(toUtf16(
-                "A restore of " + (directory.empty() ? "/" : directory) +
-                " to an earlier version was killed, and the disk may have only a part of it. Restore that "
-                "version again, with -instantrestore, before anybody works there."));
+        noticeOnce("A restore of " + (directory.empty() ? "/" : directory) +
+                   " to an earlier version was killed, and the disk may have only a part of it. Restore that "
+                   "version again, with -instantrestore, before anybody works there.");
         return true;
     });
 }
 
-DWORD ProviderMaker::bringBack(const Piece& piece) {
+DWORD ProviderMaker::bringBack(const SnapshotPiece& piece) {
     // Other folders of the disk would go back, too.
     if (!piece.part.empty() || commandFor("back").empty()) return ERROR_NOT_SUPPORTED;
     const std::vector<MountedFileSystem> mounts = mountsOf("");
@@ -230,13 +227,13 @@ DWORD ProviderMaker::bringBack(const Piece& piece) {
                           });
 }
 
-std::string ProviderMaker::deviceOf(const Piece& piece) {
+std::string ProviderMaker::deviceOf(const SnapshotPiece& piece) {
     std::string output;
     if (run("device", piece, {}, &output) != 0) return {};
     return output.substr(0, output.find('\n'));
 }
 
-CopyState ProviderMaker::stateOf(const Piece& piece) {
+CopyState ProviderMaker::stateOf(const SnapshotPiece& piece) {
     std::string output;
     if (run("state", piece, {}, &output) != 0) return CopyState::whole;
     output.resize(std::min(output.find('\n'), output.size()));

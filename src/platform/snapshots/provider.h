@@ -22,28 +22,28 @@ public:
         const std::string_view own = parts_.front().get("version");
         return own.empty() ? "1.0.0.0" : own;
     }
-    std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
-    bool hasRoom(const Piece& piece, const std::string& withoutSet) override;
+    std::vector<SnapshotPiece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    bool hasRoom(const SnapshotPiece& piece, const std::string& withoutSet) override;
     DWORD begin(const SetRecord& record) override;
-    DWORD take(const Piece& piece) override;
+    DWORD take(const SnapshotPiece& piece) override;
     std::string whyNot(DWORD error) override;
-    DWORD place(const Piece& piece, const std::string& at) override;
-    DWORD remove(const Piece& piece) override;
+    DWORD place(const SnapshotPiece& piece, const std::string& at) override;
+    DWORD remove(const SnapshotPiece& piece) override;
 
     // The copy becomes what the disk holds, whose file system is not mounted meanwhile.
-    DWORD bringBack(const Piece& piece) override;
+    DWORD bringBack(const SnapshotPiece& piece) override;
     bool mayBeCopy(std::string_view copy) const override;
     bool copiesDevices() const override { return true; }
-    std::string deviceOf(const Piece& piece) override;
-    CopyState stateOf(const Piece& piece) override;
+    std::string deviceOf(const SnapshotPiece& piece) override;
+    CopyState stateOf(const SnapshotPiece& piece) override;
     std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
 
 private:
     std::string_view commandFor(std::string_view word) const;
-    DWORD run(std::string_view word, const Piece& piece, const std::string& at,
+    DWORD run(std::string_view word, const SnapshotPiece& piece, const std::string& at,
               std::string* output = nullptr);
     const std::vector<TextPart>& disks();
-    TargetDisks targetsOf(const Piece& piece);
+    TargetDisks targetsOf(const SnapshotPiece& piece);
 
     std::string name_;
     std::vector<TextPart> parts_;

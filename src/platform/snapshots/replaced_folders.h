@@ -14,12 +14,10 @@
 
 namespace zar {
 
-class ReplacedFolders {
+class ReplacedFolders : NoCopy {
 public:
     ReplacedFolders(const std::vector<std::string>& folders, const std::string& notes);
     ~ReplacedFolders();
-    ReplacedFolders(const ReplacedFolders&) = delete;
-    ReplacedFolders& operator=(const ReplacedFolders&) = delete;
 
     // Only root may enter them until they are opened, with what is in them on the disk. Then they have the
     // rights that they had, or have got from the backup. Answers 0 or a Win32 code.
@@ -28,14 +26,12 @@ public:
 
     static bool contain(HANDLE folder);
     // While one stands, a closed folder has its rights, and may get others.
-    class WithRights {
+    class WithRights : NoCopy {
     public:
         explicit WithRights(HANDLE folder) : folder_(folder), isClosed_(change(folder, Door::open)) {}
         ~WithRights() {
             if (isClosed_) change(folder_, Door::closed);
         }
-        WithRights(const WithRights&) = delete;
-        WithRights& operator=(const WithRights&) = delete;
 
     private:
         const HANDLE folder_;

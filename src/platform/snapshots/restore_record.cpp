@@ -10,7 +10,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <set>
 #include <system_error>
 
@@ -24,7 +23,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/service_folder.h"
 #include "platform/snapshots/commands.h"
-#include "platform/snapshots/open_files.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/snapshots/replaced_folders.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/their_files.h"
@@ -291,9 +290,9 @@ bool RestoreRecord::readAgain() {
         const std::string& kind = part.values().front().word;
         if (kind == "place")
             record.places.push_back(
-                {std::string(part.get("place")), part.get("kind") != "file", std::string(part.get("made")),
-                 std::strtoull(std::string(part.get("number")).c_str(), nullptr, 10),
-                 static_cast<mode_t>(std::strtoul(std::string(part.get("mode")).c_str(), nullptr, 10))});
+                {part.get("place"), part.get("kind") != "file", part.get("made"),
+                 std::strtoull(part.get("number").c_str(), nullptr, 10),
+                 static_cast<mode_t>(std::strtoul(part.get("mode").c_str(), nullptr, 10))});
         else if (kind == "component")
             record.stopped.push_back(readText(part.get("component"), {}).front());
         if (kind != "writer") continue;

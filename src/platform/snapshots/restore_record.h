@@ -93,12 +93,9 @@ private:
 
 // Nobody else who acts as this user restores to these places while it lives, whatever machine directory he
 // has. The locks are on files of this user's own: whoever may look into a folder could lock that for ever.
-class PlaceLocks {
+class PlaceLocks : NoCopy {
 public:
-    PlaceLocks() = default;
     ~PlaceLocks();
-    PlaceLocks(const PlaceLocks&) = delete;
-    PlaceLocks& operator=(const PlaceLocks&) = delete;
 
     // ERROR_LOCK_VIOLATION when somebody does. Folders that are missing are made.
     DWORD add(std::vector<RestoreRecord::Place>& places);

@@ -8,7 +8,7 @@
 
 #include "platform/errors.h"
 #include "platform/snapshots/commands.h"
-#include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"

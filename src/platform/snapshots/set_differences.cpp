@@ -9,20 +9,20 @@
 namespace zar {
 namespace {
 
-const Piece* pieceAt(const VolumeRecord& volume, std::string_view at) {
-    const auto found = std::ranges::find(volume.pieces, at, &Piece::at);
+const SnapshotPiece* pieceAt(const VolumeRecord& volume, std::string_view at) {
+    const auto found = std::ranges::find(volume.pieces, at, &SnapshotPiece::at);
     return found == volume.pieces.end() ? nullptr : &*found;
 }
 
 // The one in which a folder lies. They stand in the order of their depth.
-const Piece* holderOf(const VolumeRecord& volume, std::string_view folder) {
-    const Piece* holder = nullptr;
-    for (const Piece& piece : volume.pieces)
+const SnapshotPiece* holderOf(const VolumeRecord& volume, std::string_view folder) {
+    const SnapshotPiece* holder = nullptr;
+    for (const SnapshotPiece& piece : volume.pieces)
         if (isBelow(folder, piece.at)) holder = &piece;
     return holder;
 }
 
-DWORD comparePieces(const SnapshotMakers& makers, const Piece* before, const Piece& after,
+DWORD comparePieces(const SnapshotMakers& makers, const SnapshotPiece* before, const SnapshotPiece& after,
                     const std::string& folder, std::vector<Difference>& found) {
     SnapshotMaker* const maker = makerOf(makers, after);
     if (!maker || !before || before->maker != after.maker || before->device != after.device ||
@@ -44,7 +44,8 @@ DWORD comparePieces(const SnapshotMakers& makers, const Piece* before, const Pie
 
 bool SnapshotSet::canTellDifferences(const std::string& folder) const {
     for (const VolumeRecord& volume : record_.volumes) {
-        const Piece* const holder = isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
+        const SnapshotPiece* const holder =
+            isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
         const SnapshotMaker* const maker = holder ? makerOf(makers_, *holder) : nullptr;
         if (maker) return maker->tellsDifferences();
     }
@@ -55,15 +56,16 @@ bool SnapshotSet::isOfOtherVolume(const SetRecord& record, const std::string& fo
     const std::vector<MountedFileSystem> mounts = mountsOf(folder);
     const SnapshotMakers makers = snapshotMakers();
     for (const VolumeRecord& volume : record.volumes) {
-        const Piece* const was = isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
+        const SnapshotPiece* const was =
+            isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
         SnapshotMaker* const maker = was ? makerOf(makers, *was) : nullptr;
         if (!maker || mounts.empty() || mounts.front().readOnly) continue;
         const Wanted wanted{.id = record.id, .directory = volume.directory, .folders = {folder}, .whole = true};
-        const std::vector<Piece> now = maker->plan(mounts.front(), wanted);
+        const std::vector<SnapshotPiece> now = maker->plan(mounts.front(), wanted);
         // Storage systems know their disks by names of their own. Some pieces were noted by a device, which
         // may be called otherwise by now: nobody can tell.
-        const auto hasId = [](const Piece& piece) { return piece.device.starts_with("UUID="); };
-        return std::ranges::none_of(now, [&](const Piece& piece) {
+        const auto hasId = [](const SnapshotPiece& piece) { return piece.device.starts_with("UUID="); };
+        return std::ranges::none_of(now, [&](const SnapshotPiece& piece) {
             return piece.device == was->device || (maker->copiesDevices() && piece.of == was->of) ||
                    hasId(piece) != hasId(*was);
         });
@@ -78,7 +80,7 @@ DWORD SnapshotSet::differences(const SetRecord& before, const SetRecord& after, 
     if (now == after.volumes.end()) return ERROR_NOT_SUPPORTED;
     const auto old = std::ranges::find(before.volumes, now->directory, &VolumeRecord::directory);
     if (old == before.volumes.end()) return ERROR_NOT_SUPPORTED;
-    const Piece *const was = holderOf(*old, folder), *const holder = holderOf(*now, folder);
+    const SnapshotPiece *const was = holderOf(*old, folder), *const holder = holderOf(*now, folder);
     if (!was || !holder || was->at != holder->at) return ERROR_NOT_SUPPORTED;
     const SnapshotMakers makers = snapshotMakers();
     if (const DWORD error = comparePieces(makers, was, *holder, folder, found)) return error;
@@ -86,11 +88,11 @@ DWORD SnapshotSet::differences(const SetRecord& before, const SetRecord& after, 
     const auto replaced = [&](const std::string& at) {
         found.push_back({at, Difference::What::replaced, true});
     };
-    for (const Piece& piece : now->pieces)
+    for (const SnapshotPiece& piece : now->pieces)
         if (&piece != holder && isBelow(piece.at, folder) &&
             comparePieces(makers, pieceAt(*old, piece.at), piece, folder, found) != 0)
             replaced(piece.at);
-    for (const Piece& piece : old->pieces)
+    for (const SnapshotPiece& piece : old->pieces)
         if (piece.at != holder->at && isBelow(piece.at, folder) && !pieceAt(*now, piece.at))
             replaced(piece.at);
     for (const VolumeRecord* volume : {&*old, &*now})

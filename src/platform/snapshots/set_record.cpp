@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -14,7 +15,6 @@
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/snapshots/snapshot_view.h"
-#include "platform/snapshots/texts.h"
 
 namespace zar {
 namespace {
@@ -41,8 +41,31 @@ Descriptor lockDirectory(const std::string& directory) {
     return lock;
 }
 
-std::string get(const TextPart& part, std::string_view word) {
-    return std::string(part.get(word));
+constexpr std::string_view placeName = "/mounted";  // beside the record: where the disk was
+
+std::string storeOn(const std::string& disk) {
+    return disk + std::string(snapshotStore);
+}
+
+// False for a record whose drive has no place here that holds the disk.
+bool move(SetRecord& record, const std::string& from, const std::string& to) {
+    const auto follow = [&](std::string& path) {
+        if (path == from || (path.starts_with('/') && isBelow(path, from))) path.replace(0, from.size(), to);
+    };
+    for (VolumeRecord& volume : record.volumes) {
+        follow(volume.directory);
+        volume.exposed.clear();  // on the other machine
+        for (SnapshotPiece& piece : volume.pieces) {
+            follow(piece.at);
+            follow(piece.of);
+            follow(piece.copy);
+            // Copies of whole devices have it at the end of their names.
+            if (piece.copy.ends_with(" " + from))
+                piece.copy.replace(piece.copy.size() - from.size(), from.size(), to);
+            if (!isBelow(piece.at, volume.directory)) return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace
@@ -56,7 +79,7 @@ Descriptor openOwnFolder(const std::string& path) {
     return {};
 }
 
-std::string textOf(const Piece& piece) {
+std::string textOf(const SnapshotPiece& piece) {
     TextPart line;
     line.set("piece", piece.maker);
     line.set("disk", piece.device);
@@ -67,13 +90,13 @@ std::string textOf(const Piece& piece) {
     return line.text();
 }
 
-Piece pieceOf(const TextPart& part) {
-    return {get(part, "piece"), get(part, "disk"), get(part, "of"),
-            get(part, "copy"),  get(part, "part"), get(part, "at")};
+SnapshotPiece pieceOf(const TextPart& part) {
+    return {part.get("piece"), part.get("disk"), part.get("of"),
+            part.get("copy"),  part.get("part"), part.get("at")};
 }
 
 bool SetRecord::mustSurvive() const {
-    return keep || std::ranges::any_of(pieces(), [](const Piece& piece) {
+    return keep || std::ranges::any_of(pieces(), [](const SnapshotPiece& piece) {
                return !piece.maker.empty() && piece.maker != "btrfs";
            });
 }
@@ -91,7 +114,7 @@ std::string SetRecord::text() const {
         if (!volume.exposed.empty()) part.set("exposed", volume.exposed);
         for (const Copied& copied : volume.copies) part.set("copied", copied.at + "\n" + copied.copy);
         out += part.text();
-        for (const Piece& piece : volume.pieces) out += textOf(piece);
+        for (const SnapshotPiece& piece : volume.pieces) out += textOf(piece);
     }
     return out;
 }
@@ -102,8 +125,8 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
     for (const TextPart& part : readText(text, {"volume", "piece"})) {
         const std::string_view kind = part.values().empty() ? "" : std::string_view(part.values()[0].word);
         if (kind == "volume") {
-            VolumeRecord volume{get(part, "volume"), get(part, "device"), get(part, "directory"), {}, {},
-                                get(part, "exposed")};
+            VolumeRecord volume{part.get("volume"), part.get("device"), part.get("directory"), {}, {},
+                                part.get("exposed")};
             for (const std::string& both : part.all("copied")) {
                 const std::size_t end = both.rfind('\n');
                 if (end != both.npos) volume.copies.push_back({both.substr(0, end), both.substr(end + 1)});
@@ -112,8 +135,8 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
         } else if (kind == "piece" && !record.volumes.empty()) {
             record.volumes.back().pieces.push_back(pieceOf(part));
         } else {
-            record.taken = std::strtoll(get(part, "taken").c_str(), nullptr, 10);
-            record.keptAs = get(part, "keep");
+            record.taken = std::strtoll(part.get("taken").c_str(), nullptr, 10);
+            record.keptAs = part.get("keep");
             for (const NamedText& value : part.values()) record.keep = record.keep || value.word == "keep";
         }
     }
@@ -206,6 +229,43 @@ void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {
         std::error_code error;
         if (remove(record)) std::filesystem::remove_all(folder, error);
     }
+}
+
+DWORD noteOnDisk(const std::string& disk, const SetRecord& record) {
+    const std::string directory = storeOn(disk);
+    Descriptor owner;  // not kept: the disk can be unmounted while the set's process works
+    SetRecord own = record;
+    const RecordStore store(directory);
+    DWORD error = RecordStore(directory).add(own, owner);
+    if (!error) error = replaceFile(store.folder(record.id) + std::string(placeName), disk, 0600);
+    if (error) return error;
+    // Others may not find their files here that were readable where they stood.
+    const Descriptor folder = openOwnFolder(directory);
+    return folder.open() && fchmod(folder.number(), 0700) == 0 ? 0 : errorFromErrno(errno);
+}
+
+DWORD forgetOnDisk(const std::string& disk, std::string_view id) {
+    const std::string directory = storeOn(disk);
+    std::error_code error;
+    std::filesystem::remove_all(RecordStore(directory).folder(id), error);
+    if (error) return errorFromErrno(error.value());
+    rmdir(directory.c_str());  // others may have sets there
+    return 0;
+}
+
+std::vector<SetRecord> notedOn(const MountedFileSystem& mount, std::string_view maker) {
+    if (mount.readOnly) return {};  // what is shown of a copy has the records of its time
+    const RecordStore store(storeOn(mount.directory));
+    std::vector<SetRecord> found = store.all();
+    std::erase_if(found, [&](SetRecord& record) {
+        const bool isIts = std::ranges::any_of(
+            record.pieces(), [&](const SnapshotPiece& piece) { return piece.maker == maker; });
+        std::string then;
+        return !record.keep || !isIts ||
+               readWholeFile(store.folder(record.id) + std::string(placeName), then) != 0 ||
+               !move(record, then, mount.directory);
+    });
+    return found;
 }
 
 }  // namespace zar

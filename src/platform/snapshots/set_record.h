@@ -5,6 +5,7 @@
 #include <functional>
 #include <ranges>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/files/descriptor.h"
@@ -18,13 +19,13 @@ struct VolumeRecord {
     std::string volume;     // "C:"
     std::string device;     // "HarddiskVolumeShadowCopy3"
     std::string directory;  // the live one
-    std::vector<Piece> pieces;
+    std::vector<SnapshotPiece> pieces;
     std::vector<Copied> copies;
     std::string exposed = {};  // where everybody can see it
 };
 
-std::string textOf(const Piece& piece);
-Piece pieceOf(const TextPart& part);
+std::string textOf(const SnapshotPiece& piece);
+SnapshotPiece pieceOf(const TextPart& part);
 
 struct SetRecord {
     std::string id;  // a GUID's text, without braces
@@ -75,5 +76,17 @@ private:
 
     const std::string directory_;
 };
+
+// Kept sets have a second record on the disk that they are of. Another machine that gets the disk, as the
+// next node of a cluster does, finds them by it.
+
+// Disks are known by the directory where they are mounted.
+DWORD noteOnDisk(const std::string& disk, const SetRecord& record);
+// With the last of its copies a set's record goes, too.
+DWORD forgetOnDisk(const std::string& disk, std::string_view id);
+
+// The sets with copies of this maker. They were written where the disk was mounted then, and tell where it
+// is now.
+std::vector<SetRecord> notedOn(const MountedFileSystem& mount, std::string_view maker);
 
 }  // namespace zar

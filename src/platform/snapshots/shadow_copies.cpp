@@ -1,5 +1,7 @@
 #include "platform/snapshots/shadow_copies.h"
 
+#include <openssl/sha.h>
+
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -17,7 +19,6 @@
 #include "platform/processes/side_by_side.h"
 #include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/provider.h"
-#include "platform/snapshots/provider_id.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/writer.h"
 #include "platform/text/text.h"
@@ -28,6 +29,16 @@ namespace {
 
 constexpr std::u16string_view devicePrefix = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::size_t askedAtOnce = 8;
+
+// What has a name has an id: the same one each time.
+GUID idOf(std::string_view kind, std::string_view name) {
+    const std::string text = std::string(kind) + '\n' + std::string(name);
+    unsigned char digest[SHA256_DIGEST_LENGTH];
+    SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest);
+    GUID id;
+    std::memcpy(&id, digest, sizeof id);
+    return id;
+}
 
 // --- Writers ---
 
@@ -143,7 +154,8 @@ struct KeptSnapshot {
     GUID id() const { return idOf("snapshot", set.id + set.volumes[volume].volume); }
     VSS_SNAPSHOT_PROP properties() const {
         const VolumeRecord& one = set.volumes[volume];
-        const auto made = std::ranges::find_if(one.pieces, [](const Piece& p) { return !p.maker.empty(); });
+        const auto made =
+            std::ranges::find_if(one.pieces, [](const SnapshotPiece& p) { return !p.maker.empty(); });
         return {id(),
                 idFrom(set.id),
                 providerIdOf(made == one.pieces.end() ? "" : made->maker),
@@ -547,6 +559,11 @@ Number numberOf(std::string_view text) {
 }
 
 }  // namespace
+
+GUID providerIdOf(std::string_view maker) {
+    return maker.empty() || maker == "btrfs" ? systemProvider : idOf("provider", maker);
+}
+
 }  // namespace zar
 
 using namespace zar;

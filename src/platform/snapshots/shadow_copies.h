@@ -200,3 +200,13 @@ using CreateVssBackupComponentsFunction = HRESULT(std::shared_ptr<IVssBackupComp
 HRESULT CreateVssBackupComponents(std::shared_ptr<IVssBackupComponents>* components);
 HRESULT CreateVssExamineWriterMetadata(std::u16string_view document,
                                        std::shared_ptr<IVssExamineWriterMetadata>* writer);
+
+namespace zar {
+
+// The ids by which providers of snapshots are known: this machine itself, and who has made a snapshot, as
+// SnapshotSet's Snapshot::provider names him.
+inline constexpr GUID systemProvider{
+    0xb5946137, 0x7b9f, 0x4925, {0xaf, 0x80, 0x51, 0xab, 0xd6, 0x0b, 0x20, 0xd5}};
+GUID providerIdOf(std::string_view maker);
+
+}  // namespace zar

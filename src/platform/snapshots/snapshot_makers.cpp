@@ -42,7 +42,7 @@ SnapshotMakers snapshotMakers() {
     return hardware;
 }
 
-SnapshotMaker* makerOf(const SnapshotMakers& makers, const Piece& piece) {
+SnapshotMaker* makerOf(const SnapshotMakers& makers, const SnapshotPiece& piece) {
     const auto found =
         std::ranges::find(makers, piece.maker, [](const auto& maker) { return maker->name(); });
     return found == makers.end() ? nullptr : found->get();

@@ -10,23 +10,20 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
-#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
-#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/disk_sync.h"
+#include "platform/guid.h"
 #include "platform/machine.h"
 #include "platform/security/accounts.h"
 #include "platform/snapshots/btrfs.h"
-#include "platform/snapshots/open_files.h"
-#include "platform/snapshots/running_databases.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
@@ -58,12 +55,12 @@ std::string newId() {
     if (getrandom(bytes.data(), bytes.size(), 0) < 0) return {};
     bytes[6] = static_cast<unsigned char>((bytes[6] & 0x0F) | 0x40);
     bytes[8] = static_cast<unsigned char>((bytes[8] & 0x3F) | 0x80);
-    return guidText(bytes.data());
+    return uuidText(bytes.data());
 }
 
 DWORD removePieces(const SnapshotMakers& makers, const SetRecord& record) {
     DWORD first = 0;
-    for (const Piece& piece : record.pieces()) {
+    for (const SnapshotPiece& piece : record.pieces()) {
         if (piece.maker.empty()) continue;
         SnapshotMaker* const maker = makerOf(makers, piece);
         const DWORD error = maker ? maker->remove(piece) : ERROR_NOT_SUPPORTED;
@@ -75,7 +72,7 @@ DWORD removePieces(const SnapshotMakers& makers, const SetRecord& record) {
 // `elsewhere`: pieces that stand in ordinary directories, and have no place in the live file system any more.
 DWORD placePieces(const SnapshotMakers& makers, const VolumeRecord& volume, const std::string& spot,
                   std::vector<Copied>* elsewhere = nullptr) {
-    for (const Piece& piece : volume.pieces) {
+    for (const SnapshotPiece& piece : volume.pieces) {
         const std::string at = spot + piece.at.substr(volume.directory.size());
         SnapshotMaker* const maker = makerOf(makers, piece);
         const DWORD code = piece.maker.empty() ? mountLive(piece.at, at)
@@ -157,10 +154,6 @@ class UnknownDatabases : public Writer {
 public:
     std::string_view name() const override { return {}; }
     std::vector<Component> components(const Wanted&) override { return {}; }
-    std::unique_ptr<Hold> hold(const Component&, Deadline) override { return nullptr; }
-    DWORD copy(const Component&, const std::string&, Deadline, std::vector<Copied>&) override {
-        return ERROR_NOT_SUPPORTED;
-    }
 };
 
 // What a copy takes, with something over.
@@ -183,7 +176,7 @@ bool isGone(const Descriptor& directory) {
 // Clones and copied databases are files like others: a power cut would leave a version without them.
 DWORD syncCopies(const SetRecord& record, const std::string& folder) {
     for (const VolumeRecord& volume : record.volumes) {
-        for (const Piece& piece : volume.pieces)
+        for (const SnapshotPiece& piece : volume.pieces)
             if (const DWORD error = piece.maker.empty() ? 0 : syncFileSystem(piece.at)) return error;
         if (!volume.copies.empty())
             if (const DWORD error = syncFileSystem(folder)) return error;
@@ -192,17 +185,6 @@ DWORD syncCopies(const SetRecord& record, const std::string& folder) {
 }
 
 }  // namespace
-
-std::string guidText(const unsigned char* bytes) {
-    std::string text;
-    for (std::size_t i = 0; i < 16; ++i) {
-        char hex[4];
-        std::snprintf(hex, sizeof hex, "%02x", bytes[i]);
-        text += hex;
-        if (i == 3 || i == 5 || i == 7 || i == 9) text += '-';
-    }
-    return text;
-}
 
 bool Wanted::includes(std::string_view path) const {
     const auto meets = [&](std::string_view folder) {
@@ -254,7 +236,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
                      programs_};
     Wanted& wanted = drive->wanted;
 
-    std::vector<Piece> pieces;
+    std::vector<SnapshotPiece> pieces;
     const std::vector<MountedFileSystem> mounts = mountsOf(volume->directory);
     const bool lacksDrive =
         !mounts.empty() && std::ranges::all_of(mounts, [&](const MountedFileSystem& mount) {
@@ -274,7 +256,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         const std::string& at = std::max(mount.directory, volume->directory);
         if (!wanted.includes(at)) continue;
         const bool isRead = holdsAny(mount, mounts, wanted);  // or it is only on the way
-        std::vector<Piece> made;
+        std::vector<SnapshotPiece> made;
         for (const auto& maker : makers_)
             if (made.empty() && isRead && (what != Of::devices || maker->copiesDevices()))
                 made = maker->plan(mount, wanted);
@@ -283,7 +265,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
             made.push_back({"", mount.source, "", "", "", at});
             if (isRead && isWorthTelling(mount, at)) drive->live.push_back(mount);
         }
-        for (Piece& piece : made) {
+        for (SnapshotPiece& piece : made) {
             // Another file system may be mounted over it.
             const auto covers = [&](const MountedFileSystem& other) {
                 return other.directory.size() > mount.directory.size() && isBelow(piece.at, other.directory);
@@ -294,7 +276,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         }
     }
     if (wanted.whole && !drive->live.empty()) return ERROR_NOT_SUPPORTED;
-    std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
+    std::ranges::stable_sort(pieces, {}, [](const SnapshotPiece& piece) { return piece.at.size(); });
     // The log of a database that nobody will read is worth nothing.
     const auto isLeftOut = [&](const std::string& file) {
         return isLeftOut_ && (isLeftOut_(file) || isLeftOut_(databaseOf(file)));
@@ -332,10 +314,12 @@ bool SnapshotSet::hasRoomFor(const std::string& folder, const std::string& witho
     if (!folder.empty()) wanted.folders = {folder};
     for (const MountedFileSystem& mount : mounts) {
         if (!holdsAny(mount, mounts, wanted)) continue;
-        std::vector<Piece> pieces;
+        std::vector<SnapshotPiece> pieces;
         for (const auto& maker : makers) {
             if (pieces = maker->plan(mount, wanted); pieces.empty()) continue;
-            const auto hasRoom = [&](const Piece& piece) { return maker->hasRoom(piece, withoutSet); };
+            const auto hasRoom = [&](const SnapshotPiece& piece) {
+                return maker->hasRoom(piece, withoutSet);
+            };
             if (!std::ranges::all_of(pieces, hasRoom)) return false;
             break;
         }
@@ -344,17 +328,17 @@ bool SnapshotSet::hasRoomFor(const std::string& folder, const std::string& witho
 }
 
 SnapshotSet::Kept SnapshotSet::isKept(std::size_t drive, const Component& component) const {
-    const std::vector<Piece>& pieces = record_.volumes[drive].pieces;  // in the order of their depth
-    std::set<const Piece*> holders;
+    const std::vector<SnapshotPiece>& pieces = record_.volumes[drive].pieces;  // in the order of their depth
+    std::set<const SnapshotPiece*> holders;
     for (const std::string& file : component.files) {
-        const Piece* holder = nullptr;
-        for (const Piece& piece : pieces) {
+        const SnapshotPiece* holder = nullptr;
+        for (const SnapshotPiece& piece : pieces) {
             if (isBelow(file, piece.at)) holder = &piece;
             if (piece.at.size() > file.size() && isBelow(piece.at, file)) holders.insert(&piece);
         }
         holders.insert(holder);
     }
-    if (std::ranges::any_of(holders, [](const Piece* one) { return !one || one->maker.empty(); }))
+    if (std::ranges::any_of(holders, [](const SnapshotPiece* one) { return !one || one->maker.empty(); }))
         return Kept::live;
     return holders.size() == 1 ? Kept::atOneMoment : Kept::inPieces;
 }
@@ -362,15 +346,15 @@ SnapshotSet::Kept SnapshotSet::isKept(std::size_t drive, const Component& compon
 DWORD SnapshotSet::takePieces() {
     struct Place {
         Drive& drive;
-        Piece& piece;
+        SnapshotPiece& piece;
     };
     std::vector<Place> places;
     for (std::size_t i = 0; i < drives_.size(); ++i)
-        for (Piece& piece : record_.volumes[i].pieces)
+        for (SnapshotPiece& piece : record_.volumes[i].pieces)
             if (!piece.maker.empty()) places.push_back({*drives_[i], piece});
     // What is written now need not be written while programs wait.
     for (const auto& [drive, piece] : places) static_cast<void>(syncFileSystem(piece.at));
-    std::vector<Piece> failed;
+    std::vector<SnapshotPiece> failed;
     const auto doWithout = [&](const Place& place, SnapshotMaker& maker, DWORD error) {
         MissingSnapshot missing{place.piece.at, maker.whyNot(error)};
         const auto says = [&](const MissingSnapshot& other) {
@@ -379,7 +363,7 @@ DWORD SnapshotSet::takePieces() {
         if (std::ranges::none_of(place.drive.missing, says))
             place.drive.missing.push_back(std::move(missing));
         if (record_.keep) return error;
-        const Piece live{"", place.piece.device, "", "", "", place.piece.at};
+        const SnapshotPiece live{"", place.piece.device, "", "", "", place.piece.at};
         failed.push_back(std::exchange(place.piece, live));
         return DWORD{0};
     };
@@ -407,7 +391,7 @@ DWORD SnapshotSet::takePieces() {
             if (const DWORD fatal = doWithout(place, *maker, error)) return fatal;
     }
     for (std::size_t i = 0; i < holds.size(); ++i) held[i]->held = holds[i]->isStill();
-    for (const Piece& piece : failed) static_cast<void>(makerOf(makers_, piece)->remove(piece));
+    for (const SnapshotPiece& piece : failed) static_cast<void>(makerOf(makers_, piece)->remove(piece));
     return 0;
 }
 
@@ -492,7 +476,7 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
     const std::string& live = volume.directory;
     std::string directory = live.empty() ? "/" : live;
     std::vector<Copied> elsewhere;
-    if (std::ranges::any_of(volume.pieces, [](const Piece& piece) { return !piece.maker.empty(); })) {
+    if (std::ranges::any_of(volume.pieces, [](const SnapshotPiece& piece) { return !piece.maker.empty(); })) {
         const std::string spot = store().folder(record_.id) + "/tree" + std::to_string(index);
         std::error_code error;
         std::filesystem::create_directory(spot, error);
@@ -530,7 +514,8 @@ DWORD SnapshotSet::takeAll() {
         if (const DWORD error = syncCopies(record_, store().folder(record_.id))) return error;
         if (const DWORD error = store().write(record_)) return error;
         // So that it never goes back into the empty folder where its disk was.
-        for (const Piece& piece : record_.pieces()) current<Machine>()->mounts().rememberMountOf(piece.at);
+        for (const SnapshotPiece& piece : record_.pieces())
+            current<Machine>()->mounts().rememberMountOf(piece.at);
     }
     if (const DWORD error = makeAllReadable()) return error;
     for (std::size_t i = 0; i < drives_.size(); ++i) checkComponents(i);
@@ -554,11 +539,11 @@ Snapshot SnapshotSet::describe(std::size_t index) const {
     snapshot.home = current<Machine>()->directory();
     const Drive& drive = *drives_[index];
     const std::vector<std::string> inUse =
-        drive.live.empty() ? std::vector<std::string>() : openFiles(drive.wanted, *drive.wanted.programs);
+        drive.live.empty() ? std::vector<std::string>() : openFiles(drive.wanted);
     std::ranges::copy_if(drive.live, std::back_inserter(snapshot.live), [&](const MountedFileSystem& mount) {
         return std::ranges::any_of(inUse, [&](const auto& file) { return isBelow(file, mount.directory); });
     });
-    for (const Piece& piece : volume.pieces)
+    for (const SnapshotPiece& piece : volume.pieces)
         if (snapshot.provider.empty()) snapshot.provider = piece.maker;
     return snapshot;
 }
@@ -570,7 +555,7 @@ DWORD SnapshotSet::makeAllReadable() {
 }
 
 std::string SnapshotSet::deviceOf(const std::string& device) const {
-    for (const Piece& piece : record_.pieces()) {
+    for (const SnapshotPiece& piece : record_.pieces()) {
         SnapshotMaker* const maker = makerOf(makers_, piece);
         if (maker && piece.device == device) return maker->deviceOf(piece);
     }
@@ -581,7 +566,7 @@ bool SnapshotSet::isReadable(std::size_t index) const {
     const FrozenTree& tree = drives_[index]->tree;
     if (!tree.open()) return true;  // the live drive, with copies
     const VolumeRecord& volume = record_.volumes[index];
-    return std::ranges::none_of(volume.pieces, [&](const Piece& piece) {
+    return std::ranges::none_of(volume.pieces, [&](const SnapshotPiece& piece) {
         if (piece.maker.empty()) return false;
         const std::string at = tree.directory() + piece.at.substr(volume.directory.size());
         const Descriptor directory(::open(at.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -605,32 +590,32 @@ std::optional<SetRecord> SnapshotSet::find(const std::string& id, bool* unread) 
 
 DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
     const SnapshotMakers all = snapshotMakers();
-    std::vector<Piece> pieces;
+    std::vector<SnapshotPiece> pieces;
     std::ranges::copy_if(record.pieces(), std::back_inserter(pieces),
-                         [&](const Piece& piece) { return isBelow(piece.at, directory); });
+                         [&](const SnapshotPiece& piece) { return isBelow(piece.at, directory); });
     // The outer ones come first: what lies in them moves along.
-    std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
+    std::ranges::stable_sort(pieces, {}, [](const SnapshotPiece& piece) { return piece.at.size(); });
     std::vector<Descriptor> turns;  // who has one may have unmounted the volume for a moment
     if (const DWORD error = takeTurns(pieces, turns)) return error;
     if (isOfOtherVolume(record, directory)) return ERROR_NOT_SUPPORTED;
     const bool isWhole = !pieces.empty() && pieces.front().at == directory &&
-                         std::ranges::all_of(pieces, [&](const Piece& piece) {
+                         std::ranges::all_of(pieces, [&](const SnapshotPiece& piece) {
                              SnapshotMaker* const maker = makerOf(all, piece);
                              return maker && maker->stateOf(piece) != CopyState::gone;
                          });
     if (!isWhole) return ERROR_NOT_SUPPORTED;
     while (!pieces.empty()) {
-        const Piece first = pieces.front();
-        const auto others = std::ranges::stable_partition(pieces, [&](const Piece& piece) {
+        const SnapshotPiece first = pieces.front();
+        const auto others = std::ranges::stable_partition(pieces, [&](const SnapshotPiece& piece) {
             return piece.maker == first.maker && piece.device == first.device;
         });
-        const std::span<const Piece> together(pieces.begin(), others.begin());
+        const std::span<const SnapshotPiece> together(pieces.begin(), others.begin());
         SnapshotMaker* const maker = makerOf(all, first);
         DWORD error = 0;
         if (auto* const btrfs = dynamic_cast<BtrfsMaker*>(maker))
             error = btrfs->bringBack(together);
         else
-            for (const Piece& piece : together)
+            for (const SnapshotPiece& piece : together)
                 if (!error) error = maker->bringBack(piece);
         if (error) return error;
         pieces.erase(pieces.begin(), others.begin());
@@ -651,7 +636,7 @@ bool SnapshotSet::isOwned(const SetRecord& record) {
 SnapshotSet::State SnapshotSet::stateOf(const SetRecord& record) {
     const SnapshotMakers all = snapshotMakers();
     std::size_t pieces = 0, gone = 0, stillMade = 0;
-    for (const Piece& piece : record.pieces()) {
+    for (const SnapshotPiece& piece : record.pieces()) {
         SnapshotMaker* const maker = piece.maker.empty() ? nullptr : makerOf(all, piece);
         if (!maker) continue;
         const CopyState state = maker->stateOf(piece);

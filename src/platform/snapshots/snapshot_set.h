@@ -49,12 +49,10 @@ struct MissingSnapshot {
     std::string directory, why;
 };
 
-class SnapshotSet {
+class SnapshotSet : NoCopy {
 public:
     SnapshotSet();
     ~SnapshotSet();  // what is not kept is removed
-    SnapshotSet(const SnapshotSet&) = delete;
-    SnapshotSet& operator=(const SnapshotSet&) = delete;
 
     // Takes a drive into the set, with the Linux folders that will be read; none: all of it. Answers 0
     // or a Win32 code; ERROR_NOT_SUPPORTED when the snapshot would be no different from the drive.

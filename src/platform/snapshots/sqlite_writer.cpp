@@ -15,13 +15,12 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/files/data_copy.h"
 #include "platform/files/descriptor.h"
-#include "platform/files/lacks_files.h"
-#include "platform/files/mapped_writes.h"
-#include "platform/files/whole_copy.h"
+#include "platform/files/mappings.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
-#include "platform/snapshots/open_files.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/snapshots/their_files.h"
 
 namespace zar {
@@ -317,7 +316,7 @@ std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file)
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     std::set<std::string> databases;  // also when only a journal is wanted
-    for (const std::string& file : openFiles(wanted, *wanted.programs)) databases.insert(databaseOf(file));
+    for (const std::string& file : openFiles(wanted)) databases.insert(databaseOf(file));
     for (const std::string& file : wanted.folders)
         if (isFile(lookFor(file)) && isDatabaseInUse(file.c_str())) databases.insert(databaseOf(file));
     for (const std::string& file : databases)

@@ -25,7 +25,7 @@
 #include "platform/snapshots/their_files.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mounts_of_users.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -138,10 +138,6 @@ std::vector<std::string> processesOf(std::string_view names, const std::vector<s
     return found;
 }
 
-void tell(const std::string& text) {
-    if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
-}
-
 std::vector<NamedText> variablesOf(const Component& component) {
     std::vector<NamedText> variables;
     for (const NamedText& one : component.text.values()) {
@@ -231,7 +227,7 @@ std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const 
     const std::string_view runs = head().get("runs");
     std::vector<std::string> processes;
     if (!runs.empty() && (processes = processesOf(runs, head().all("lies"), wanted)).empty()) return {};
-    if (!isOfOwners()) return {{std::string(head().get("as")), std::move(processes)}};
+    if (!isOfOwners()) return {{head().get("as"), std::move(processes)}};
     std::vector<Asked> owners;
     for (std::string& process : processes) {
         const std::optional<Owner> owner = Owner::ofProcess(process);
@@ -274,8 +270,8 @@ std::vector<DWORD> TextWriter::listAll(ProgramsNow& programs, const std::vector<
     const auto until = Clock::now() + timeToList();
     forEachIndex(others.size(), askedAtOnce, [&](std::size_t i) { left += !ask(others[i], until); });
     if (left > 0)
-        tell(std::string(name()) + " of " + std::to_string(left) +
-             " users was not asked: too many others took too long to answer.");
+        noticeOnce(std::string(name()) + " of " + std::to_string(left) +
+                   " users was not asked: too many others took too long to answer.");
     return errors;
 }
 
@@ -285,7 +281,7 @@ bool TextWriter::takeListed(ProgramsNow& programs, const TextPart& listed, const
                             TextPart& part) const {
     constexpr std::string_view known[] = {"component", "files", "without", "touched", "caption", "moment"};
     const std::optional<Owner> owner = isOfOwners() ? Owner::fromText(asked.user) : std::nullopt;
-    const std::string process(listed.get("process"));
+    const std::string& process = listed.get("process");
     const bool isTheirs = std::ranges::count(asked.processes, process) > 0;
     if (owner) {
         part.set("as", asked.user);
@@ -330,7 +326,7 @@ bool TextWriter::takeListed(ProgramsNow& programs, const TextPart& listed, const
 }
 
 std::chrono::seconds TextWriter::timeToList() const {
-    const long within = std::strtol(std::string(head().get("within")).c_str(), nullptr, 10);
+    const long within = std::strtol(head().get("within").c_str(), nullptr, 10);
     return within > 0 ? std::chrono::seconds(within) : longestList;
 }
 
@@ -354,8 +350,8 @@ DWORD TextWriter::list(ProgramsNow& programs, const Asked& asked, std::chrono::s
         TextPart part;
         for (const std::string_view command : {"hold", "copy", "check", "stop", "start"})
             if (!isOfOwners() && !listed.get(command).empty())
-                tell(std::string(name()) + ": what its \"list\" prints is no command, not even as \"" +
-                     std::string(command) + "\". Commands stand in the text itself.");
+                noticeOnce(std::string(name()) + ": what its \"list\" prints is no command, not even as \"" +
+                           std::string(command) + "\". Commands stand in the text itself.");
         if (!takeListed(programs, listed, asked, part)) continue;
         for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
         found.push_back(std::move(part));
@@ -365,7 +361,7 @@ DWORD TextWriter::list(ProgramsNow& programs, const Asked& asked, std::chrono::s
 
 std::vector<Component> TextWriter::components(const Wanted& wanted) {
     error_ = 0;
-    const std::string needs(head().get("needs"));
+    const std::string& needs = head().get("needs");
     if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return {};
     const std::vector<Asked> asked = whoToAsk(wanted);
     if (asked.empty()) return {};
@@ -481,21 +477,21 @@ DWORD TextWriter::check(const Component& component, const std::vector<std::strin
 // As whoever restores, unless the text leaves it to owners: services belong to root.
 DWORD TextWriter::runFor(const Component& component, std::string_view word,
                          const std::stop_token& stop) const {
-    const std::string_view unit = isOfOwners() ? component.text.get("unit") : "";
+    const std::string unit = isOfOwners() ? component.text.get("unit") : "";
     const std::string service = "exec systemctl " + std::string(word) + " \"$UNIT\"";
     std::string output;
     if (!unit.empty())
         return run(word, component.text.get("component"),
                    {.line = service,
-                    .variables = {{"UNIT", std::string(unit)}},
+                    .variables = {{"UNIT", unit}},
                     .directory = "/",
                     .longest = longestStop,
-                    .lock = std::string(component.text.get(programLock))},
+                    .lock = component.text.get(programLock)},
                    output, stop);
     const std::string_view line = wordOf(component, word);
     if (line.empty()) return 0;
     if (!component.text.get(container).empty()) {
-        tell(component.files.front() + " is in use in a container: stop that first.");
+        noticeOnce(component.files.front() + " is in use in a container: stop that first.");
         return ERROR_BUSY;
     }
     return run(word, component.text.get("component"),
@@ -504,7 +500,7 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word,
                 .user = isOfOwners() ? userOf(component) : "",
                 .directory = "/",
                 .longest = longestStop,
-                .lock = std::string(component.text.get(programLock))},
+                .lock = component.text.get(programLock)},
                output, stop);
 }
 
@@ -521,7 +517,7 @@ DWORD TextWriter::run(std::string_view word, std::string_view of, const TextComm
     text += error == ERROR_SEM_TIMEOUT
                 ? " took longer than " + std::to_string(command.longest.count()) + " seconds"
                 : " failed";
-    tell(said.empty() ? text + "." : text + ": " + said);
+    noticeOnce(said.empty() ? text + "." : text + ": " + said);
     return error;
 }
 

@@ -310,9 +310,10 @@ std::string titleOf(std::string_view text) {
 
 }  // namespace
 
-std::string_view TextPart::get(std::string_view word) const {
+const std::string& TextPart::get(std::string_view word) const {
+    static const std::string nothing;
     const auto found = std::ranges::find(values_, word, &NamedText::word);
-    return found == values_.end() ? std::string_view() : std::string_view(found->value);
+    return found == values_.end() ? nothing : found->value;
 }
 
 std::vector<std::string> TextPart::all(std::string_view word) const {

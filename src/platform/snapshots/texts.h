@@ -23,7 +23,7 @@ struct NamedText {
 
 class TextPart {
 public:
-    std::string_view get(std::string_view word) const;  // empty when it is not there
+    const std::string& get(std::string_view word) const;  // empty when it is not there
     std::vector<std::string> all(std::string_view word) const;
     const std::vector<NamedText>& values() const { return values_; }
 

@@ -11,7 +11,6 @@
 #include <filesystem>
 
 #include "platform/errors.h"
-#include "platform/files/lacks_files.h"
 #include "platform/files/names_in.h"
 #include "platform/names/fences.h"
 #include "platform/volumes/mount_table.h"

@@ -62,12 +62,14 @@ public:
         // Asked once all is copied: it was still until now.
         virtual bool isStill() { return true; }
     };
-    virtual std::unique_ptr<Hold> hold(const Component& component, Deadline until) = 0;
+    virtual std::unique_ptr<Hold> hold(const Component&, Deadline /*until*/) { return nullptr; }
 
     // Copies it into a directory, whole and sound, and says what stands for what. Answers 0 or a Win32
     // code: ERROR_BUSY when it could not be had in time.
-    virtual DWORD copy(const Component& component, const std::string& directory, Deadline until,
-                       std::vector<Copied>& copies) = 0;
+    virtual DWORD copy(const Component&, const std::string& /*directory*/, Deadline /*until*/,
+                       std::vector<Copied>& /*copies*/) {
+        return ERROR_NOT_SUPPORTED;
+    }
 
     // Whether a snapshot of it is good: 0, or why not. `files` are those of the component as the snapshot has
     // them, each a path that any program can read while this process lives.

@@ -27,10 +27,6 @@ public:
                               .isCopied = false});
         return drives;
     }
-    std::unique_ptr<Hold> hold(const Component&, Deadline) override { return nullptr; }
-    DWORD copy(const Component&, const std::string&, Deadline, std::vector<Copied>&) override {
-        return ERROR_NOT_SUPPORTED;
-    }
 };
 
 std::uintmax_t sizeOf(const Descriptor& found, Size which) {

@@ -22,7 +22,6 @@
 #include "platform/processes/process.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/text.h"
-#include "platform/volumes/disks/loop_device.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
 
@@ -33,31 +32,8 @@ DWORD failed() {
     return errno == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(errno);
 }
 
-class NewFileSystem {
-public:
-    explicit NewFileSystem(const std::string& type) : context_(fsopen(type.c_str(), FSOPEN_CLOEXEC)) {}
-
-    bool isKnown() const { return context_.open(); }
-    bool set(const char* key, const std::string& value) const {
-        return fsconfig(context_.number(), FSCONFIG_SET_STRING, key, value.c_str(), 0) == 0;
-    }
-    bool setFlag(const char* flag) const {
-        return fsconfig(context_.number(), FSCONFIG_SET_FLAG, flag, nullptr, 0) == 0;
-    }
-    Descriptor finish(bool readOnly) const {
-        if (fsconfig(context_.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) != 0) return {};
-        return Descriptor(
-            fsmount(context_.number(), FSMOUNT_CLOEXEC,
-                    (readOnly ? MOUNT_ATTR_RDONLY : 0u) | MOUNT_ATTR_NOSUID | MOUNT_ATTR_NODEV));
-    }
-
-private:
-    Descriptor context_;
-};
-
-// "0750": the group may read what is for its members.
-std::string modeFor(const FolderReader& reader) {
-    return reader.group ? "0750" : "0700";
+DWORD whyNotMade() {
+    return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
 }
 
 DWORD makeFolder(const std::string& folder) {
@@ -92,23 +68,16 @@ DWORD VolumeFile::open(const std::string& file) {
 }
 
 DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
-    const NewFileSystem made(how.type);
-    if (!made.isKnown()) return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
-    bool good = made.set("source", device_) && (!how.readOnly || made.setFlag("ro"));
-    if (!how.subvolume.empty()) good = good && made.set("subvol", how.subvolume);
-    if (!how.subvolumeId.empty()) good = good && made.set("subvolid", how.subvolumeId);
-    // Its superblock may want this computer to halt at an error.
-    if (how.type == "ext4") good = good && made.set("errors", how.readOnly ? "continue" : "remount-ro");
-    // The volume that it is a copy of may be mounted, too.
-    if (how.type == "xfs") good = good && made.setFlag("nouuid");
+    NewMount wanted{.type = how.type, .source = device_, .readOnly = how.readOnly, .isQuiet = how.readOnly};
+    if (!how.subvolume.empty()) wanted.options.emplace_back("subvol", how.subvolume);
+    if (!how.subvolumeId.empty()) wanted.options.emplace_back("subvolid", how.subvolumeId);
     if (how.type == "vfat" || how.type == "exfat")
-        good = good && made.set("uid", std::to_string(how.reader.user)) &&
-               made.set("gid", std::to_string(how.reader.group)) &&
-               made.set("umask", how.reader.group ? "027" : "077");
-    if (!good) return failed();
+        wanted.options = {{"uid", std::to_string(how.reader.user)},
+                          {"gid", std::to_string(how.reader.group)},
+                          {"umask", how.reader.group ? "027" : "077"}};
     mounted.file_ = file_;
-    mounted.mount_ = made.finish(how.readOnly);
-    return mounted.mount_.open() ? 0 : failed();
+    mounted.mount_ = newMount(wanted);
+    return mounted.mount_.open() ? 0 : whyNotMade();
 }
 
 bool FileMount::read(const std::string& path, std::string& content) const {
@@ -238,10 +207,8 @@ DWORD FileMount::coverByLayer(const std::vector<std::string>& names, const std::
         for (const std::string& name : names)
             if (const DWORD failure = makeFolder(top + '/' + name)) return failure;
         if (const DWORD failure = attach(volume)) return failure;
-        const NewFileSystem made("overlay");
-        if (!made.isKnown()) return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
-        if (made.set("source", file_) && made.set("lowerdir", top + ':' + volume)) joined = made.finish(true);
-        return joined.open() ? 0 : failed();
+        joined = newMount({"overlay", file_, {{"lowerdir", top + ':' + volume}}});
+        return joined.open() ? 0 : whyNotMade();
     });
     if (!error) mount_ = std::move(joined);
     return error;
@@ -296,11 +263,12 @@ bool maySystemMount() {
 }
 
 DWORD mountNewFolder(const std::string& name, const std::string& place, const FolderReader& reader) {
-    const NewFileSystem made("tmpfs");
-    const bool good = made.set("source", name) && made.set("mode", modeFor(reader)) &&
-                      made.set("uid", std::to_string(reader.user)) &&
-                      made.set("gid", std::to_string(reader.group));
-    const Descriptor mount = good ? made.finish(false) : Descriptor();
+    const Descriptor mount = newMount({"tmpfs",
+                                       name,
+                                       {{"mode", reader.group ? "0750" : "0700"},
+                                        {"uid", std::to_string(reader.user)},
+                                        {"gid", std::to_string(reader.group)}},
+                                       false});
     return mount.open() ? attachTo(folderWithin(place, {}), mount) : failed();
 }
 

@@ -78,12 +78,9 @@ private:
 };
 
 // What is in the file can be changed, in a folder that only this process's user enters.
-class WritableMount {
+class WritableMount : NoCopy {
 public:
-    WritableMount() = default;
     ~WritableMount() { (void)end(); }
-    WritableMount(const WritableMount&) = delete;
-    WritableMount& operator=(const WritableMount&) = delete;
 
     DWORD open(const std::string& file);
     DWORD end();  // all is in the file then

@@ -18,7 +18,6 @@
 #include "platform/machine.h"
 #include "platform/text/parts.h"
 #include "platform/volumes/mounts.h"
-#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {

@@ -10,6 +10,8 @@
 
 namespace zar {
 
+class Descriptor;
+
 struct MountedFileSystem {
     std::string directory;    // where it is mounted, without a slash at the end
     std::string root;         // the part of the file system that is seen there, likewise
@@ -55,5 +57,19 @@ std::string wordOfMounts(std::string_view text);
 
 // Whether a path is the directory or lies below it. An empty directory is the root.
 bool isBelow(std::string_view path, std::string_view directory);
+
+// File systems that a program of an ordinary user serves for everybody: whoever asks one may wait for ever,
+// and can't even be killed. So root asks none that nobody has named, and finds what is there without it.
+bool areSomeLeftToUsers();                           // good to be asked often
+bool isLeftToUser(int directory, const char* name);  // the system alone is asked
+
+struct MountOfUser {
+    std::string directory;
+    std::string number;  // of its connection, as the kernel has it
+};
+std::vector<MountOfUser> mountsLeftToUsers();
+
+// The same directory, without what is mounted in it.
+Descriptor withoutMounts(int directory);
 
 }  // namespace zar

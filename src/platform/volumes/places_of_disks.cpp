@@ -10,7 +10,6 @@
 #include <sstream>
 #include <string_view>
 
-#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"

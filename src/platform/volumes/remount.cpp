@@ -13,12 +13,11 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/machine_run.h"
 #include "platform/names/guarded_open.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mounts_of_users.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -72,9 +71,7 @@ DWORD mountAs(const MountedFileSystem& mount, unsigned long flags) {
 // People must know: what is not mounted looks as if it were deleted.
 DWORD mountOrTell(const MountedFileSystem& mount, unsigned long flags) {
     const DWORD error = mountAs(mount, flags);
-    Machine* const machine = error ? current<Machine>() : nullptr;
-    if (machine)
-        machine->noticeOnce(toUtf16(mount.directory + " could not be mounted again. Please mount it."));
+    if (error) noticeOnce(mount.directory + " could not be mounted again. Please mount it.");
     return error;
 }
 
@@ -130,14 +127,13 @@ void mountWhatWasLeft() {
     payDebts(unmounted, [](const std::string& text) {
         if (!waitForCommand(lockOfChanges())) return false;
         const TextPart all = readText(text, {}).front();
-        const auto get = [&](std::string_view word) { return std::string(all.get(word)); };
-        const MountedFileSystem left{get("at"), get("root"), get("type"), get("source")};
+        const MountedFileSystem left{all.get("at"), all.get("root"), all.get("type"), all.get("source")};
         const std::vector<MountedFileSystem> there = mountsOf(left.directory);
         const bool isFree = there.empty() || there.front().directory != left.directory;
         // A start of the machine has mounted what it should.
-        if (isFree && get("run") == toUtf8(runOfMachine())) {
+        if (isFree && all.get("run") == toUtf8(runOfMachine())) {
             forgetContent(left.source);  // others may have it open
-            (void)mountOrTell(left, std::strtoul(get("flags").c_str(), nullptr, 10));
+            (void)mountOrTell(left, std::strtoul(all.get("flags").c_str(), nullptr, 10));
         }
         return true;
     });

@@ -12,7 +12,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mounts_of_users.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {

@@ -3,7 +3,7 @@
 // its length (4 bytes, the lowest first), a byte 0 behind an odd one, and a length of 0 for a mark.
 #pragma once
 
-#include "platform/files/files.h"
+#include "platform/files/descriptor.h"
 
 inline constexpr DWORD ERROR_END_OF_MEDIA = 1100;
 inline constexpr DWORD ERROR_FILEMARK_DETECTED = 1101;
@@ -13,11 +13,22 @@ inline constexpr DWORD ERROR_NO_MEDIA_IN_DRIVE = 1112;
 
 namespace zar {
 
-// For ReadFile, which fails with ERROR_FILEMARK_DETECTED at a mark, ERROR_NO_DATA behind the last one and
-// ERROR_MORE_DATA for a block longer than the buffer. INVALID_HANDLE_VALUE for what holds no tape.
-HANDLE openTape(const char16_t* name);
-// 0, or why it failed.
-DWORD rewindTape(HANDLE tape);
-DWORD largestTapeBlock(HANDLE tape, DWORD& size);
+class Tape {
+public:
+    static constexpr DWORD largestBlock = 1 << 20;
+
+    // False with the last error set, for what holds no tape, too.
+    bool open(const char16_t* name);
+    // The same: ERROR_FILEMARK_DETECTED at a mark, ERROR_NO_DATA behind the last one and ERROR_MORE_DATA for
+    // a block longer than the room.
+    bool read(std::span<BYTE> room, DWORD& count);
+    void rewind() { at_ = 0; }
+
+private:
+    bool readLength(std::uint64_t at, std::uint32_t& length) const;
+
+    Descriptor file_;
+    std::uint64_t at_ = 0;
+};
 
 }  // namespace zar

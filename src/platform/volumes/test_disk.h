@@ -15,7 +15,7 @@
 #include <string>
 #include <utility>
 
-#include "platform/volumes/disks/loop_device.h"
+#include "platform/volumes/disks/raw_volume.h"
 
 namespace zar {
 

@@ -5,7 +5,6 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
-#include "programs/commands/remote_commands.h"
 #include "programs/console.h"
 #include "programs/rebuilt_place.h"
 

@@ -1,5 +1,5 @@
 // The commands of the client program. Each is a row of the table in command_table.cpp and a function
-// in a file of its own. What a command has to say about a failure, it has said; it answers the
+// in one of the files here. What a command has to say about a failure, it has said; it answers the
 // first one.
 #pragma once
 
@@ -37,6 +37,9 @@ std::span<const Command> allCommands();
 // Runs it and tells what it ended with. The exit status.
 int carryOut(Client& client, Console& console, const CommandLine& line);
 int concludeWith(Console& console, Rc rc);
+// By the agent of another machine: "zarc -agent=HOST incremental /srv". What that has to say is shown, and
+// its exit status becomes that of this program.
+Rc carryOutThere(Console& console, const CommandLine& line);
 
 // For who has typed nothing.
 void showFirstSteps(Console& console);
@@ -56,6 +59,8 @@ CommandFunction queryCapacity, queryLocal, queryGroups, queryVmBackup, queryWrit
     querySystemState, queryWriters, queryInclExcl, queryBackupSet, queryAccess, queryMachines, queryCache,
     queryCluster, queryPlugins, queryRunning;
 
+CommandFunction asksForAgent;        // in place of what only another machine can do, when none was named
+CommandFunction showAgents;          // those that this client has used, and what they do now
 CommandFunction restoreLocal;        // "restore -local"
 CommandFunction mountByRestore;      // "restore vm -vmrestoretype=mount"
 CommandFunction runFromBackup;       // "restore vm -vmrestoretype"

@@ -25,7 +25,6 @@
 #include "vm/groups/codes.h"
 #include "vm/groups/group_backup.h"
 #include "vm/groups/group_contents.h"
-#include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
 #include "vm/mount/offloaded_volumes.h"

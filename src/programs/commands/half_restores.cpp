@@ -163,9 +163,9 @@ bool goOnWithHalfRestores(Client& client, Console& console, FirstFailure& failur
         const SettingsAgain settings(left.all("word"));
         console.say("Going on with " + placesOf(text));
         bool isLeft = true;
-        failure.note(left.get("version").empty() ? typeAgain(client, console, text, line, isLeft)
-                                                 : bringFromVersion(client, console, line, notes,
-                                                                    std::string(left.get("taken")), &isLeft));
+        failure.note(left.get("version").empty()
+                         ? typeAgain(client, console, text, line, isLeft)
+                         : bringFromVersion(client, console, line, notes, left.get("taken"), &isLeft));
         return !isLeft;
     });
     return isAny;

@@ -22,8 +22,6 @@
 #include "vm/files_back/agent_way.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
-#include "vm/files_back/linux_partner.h"
-#include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/files_back/share_way.h"
 #include "vm/guest/guest_credentials.h"

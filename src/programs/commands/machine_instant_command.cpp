@@ -17,7 +17,6 @@
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "system/codes.h"
-#include "vm/databases/codes.h"
 #include "vm/instant/codes.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/codes.h"

@@ -20,7 +20,7 @@
 #include "vm/model/machine_folder.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
-#include "vm/restore/machine_description.h"
+#include "vm/restore/new_machine.h"
 
 namespace zar {
 namespace {

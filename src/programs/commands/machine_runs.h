@@ -30,9 +30,6 @@ Rc openHost(Console& console, MachineRun& host, MachineTask task);
 // One machine that fails leaves the others alone: that is no failure of the whole.
 void endAsPartly(Rc result);
 
-// With VMBACKUPTYPE FILE: the files of their volumes, not the machines.
-Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const std::u16string& wanted);
-
 // What a command says of a machine's backup.
 using ChooseMachine = std::function<void(const std::u16string& name, MachineRequest& machine)>;
 

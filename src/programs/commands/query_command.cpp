@@ -1,11 +1,14 @@
 #include <algorithm>
 #include <functional>
-#include <optional>
+#include <memory>
 
+#include "backup/walk/migrated_files.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
 #include "options/table/option_callbacks.h"
@@ -17,10 +20,13 @@
 #include "programs/backed_up_folders.h"
 #include "programs/backup_dates.h"
 #include "programs/client.h"
-#include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/found_lists.h"
 #include "programs/other_machines.h"
 #include "programs/saved_databases.h"
+#include "programs/shown_names.h"
+#include "programs/stored_days.h"
+#include "programs/stored_objects.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -28,7 +34,10 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
 #include "vss/requestor.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -40,21 +49,6 @@ dsDate lastBackupOf(const ServerCorrEntry& entry) {
 std::string shownDate(const ServerClock& clock, const dsDate& date) {
     return date.isZero() ? "-" : dateToString(clock.toOurs(date));
 }
-
-// Signed on, for one question after the other.
-class Questions {
-public:
-    explicit Questions(Client& client) : opened_(client.openSession(session_)) {
-        if (opened_.ok()) lock_.emplace(*session_);
-    }
-    Rc opened() const { return opened_; }
-    SessionObject& session() const { return *session_; }
-
-private:
-    std::shared_ptr<SessionObject> session_;
-    const Rc opened_;
-    std::optional<SessionLock> lock_;
-};
 
 // What the writers of this machine say is worth nothing in a backup.
 class WorthlessFiles final : public WriterExcludes {
@@ -73,16 +67,93 @@ private:
     std::vector<std::u16string> names_;
 };
 
+class BackupList : public StoredList {
+public:
+    BackupList(SessionObject& session, const CommandOptions& options,
+               const std::function<Rc(const FoundBackup&)>& take)
+        : session_(session),
+          options_(options),
+          take_(take),
+          node_(upperNode(toUtf16(options.value(u"FROMNODE")))),
+          clock_(session),
+          moment_(storedMoment(session, node_, options.pitDate)) {}
+
+    Rc show(const fileSpec_t& spec) override {
+        const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
+        const BackupQuery query{.spec = spec,
+                                .objType = options_.kinds(),
+                                .node = node_,
+                                .objState = versions ? ObjState::any : ObjState::active,
+                                .pitDate = moment_};
+        if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
+        BackupAnswers answers(session_);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+            const dsDate date = clock_.toOurs(object.record.insDate);
+            if (!isFromThen(date) || !isMeant(object)) continue;
+            if (rc = take(spec.fs.str(), object, date); rc.failed()) return rc;
+        }
+        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
+    }
+
+    StoredQuestion question() const { return {.node = node_, .pitDate = moment_}; }
+
+private:
+    bool isFromThen(const dsDate& date) const {
+        return (!options_.fromDate || date >= *options_.fromDate) &&
+               (!options_.toDate || date <= *options_.toDate);
+    }
+
+    Rc take(const std::u16string& fileSpace, const BackupObject& object, const dsDate& date) {
+        ++shown_;
+        FoundBackup backup;
+        backup.folder = objectType::isDirectory(object.attrib.type);
+        if (!backup.folder) backup.path = psParvexListMark(object.attrib, object.record.isDelta());
+        backup.path += shownPath({fileSpace, object.hl, object.ll});
+        if (object.attrib.mgmtClass) backup.className = toUtf8(object.attrib.mgmtClass->name);
+        backup.size = object.attrib.fileSize;
+        backup.date = date;
+        backup.active = object.record.isActive();
+        hasFolders_ |= backup.folder;
+        return take_(backup);
+    }
+
+    SessionObject& session_;
+    const CommandOptions& options_;
+    const std::function<Rc(const FoundBackup&)>& take_;
+    const std::u16string node_;  // whose they are; empty: this machine's
+    const ServerClock clock_;
+    const dsDate moment_;  // that is asked for
+};
+
 }  // namespace
+
+Rc listBackups(SessionObject& session, Console& console, const CommandLine& line,
+               const std::function<Rc(const FoundBackup&)>& take) {
+    BackupList list(session, line.options, take);
+    return showNamed(session, console, line, list.question(), list);
+}
+
+void BackupLines::show(const FoundBackup& backup) {
+    if (!std::exchange(begun_, true))
+        console_.say(
+            formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
+    console_.row(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(backup.size),
+                              dateToString(backup.date), backup.className.empty() ? "-" : backup.className,
+                              backup.active ? "A" : "I", backup.path,
+                              backup.folder && !backup.path.ends_with('/') ? "/" : ""));
+}
 
 Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
     const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
     const auto list = [&]() -> Rc {
         if (namesNothing) return tellWhatThereIs(client, console, line);
-        const Questions questions(client);
-        if (questions.opened().failed()) return questions.opened();
+        std::shared_ptr<SessionObject> session;
+        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+        const SessionLock lock(*session);
         BackupLines lines(console);
-        return listBackups(questions.session(), console, line, [&](const FoundBackup& backup) {
+        return listBackups(*session, console, line, [&](const FoundBackup& backup) {
             lines.show(backup);
             return Rc();
         });
@@ -93,17 +164,17 @@ Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
-    const Questions questions(client);
-    if (questions.opened().failed()) return questions.opened();
-    SessionObject& session = questions.session();
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
     const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
     ServerCorrTable table(node);
-    if (Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+    if (Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
     if (table.ctGetCount() == 0) {
         console.say("Nothing has been backed up yet.");
         return {};
     }
-    const ServerClock clock(session);
+    const ServerClock clock(*session);
     const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
     console.say("Last backup          Files below");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
@@ -147,9 +218,11 @@ bool showOption(Console& console, const clientOptions& options, const OptionRow&
 }  // namespace
 
 Rc querySession(Client& client, Console&, const CommandLine&) {
-    const Questions questions(client);
-    if (questions.opened().ok()) scShowSessionInfo(questions.session());
-    return questions.opened();
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    scShowSessionInfo(*session);
+    return {};
 }
 
 Rc queryOptions(Client&, Console& console, const CommandLine& line) {

@@ -1,9 +1,6 @@
 #include <algorithm>
-#include <array>
-#include <atomic>
 #include <cstdint>
 #include <filesystem>
-#include <future>
 #include <memory>
 #include <ranges>
 #include <set>
@@ -26,9 +23,7 @@
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
-#include "platform/files/links.h"
 #include "platform/names/path_map.h"
-#include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
@@ -41,6 +36,7 @@
 #include "programs/rebuilt_place.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
+#include "programs/size_ahead.h"
 #include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
@@ -54,20 +50,16 @@
 #include "restore/restore_controller.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
-#include "session/session_check.h"
 #include "session/session_functions.h"
-#include "session/sign_on/sign_on.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "status/codes.h"
-#include "system/codes.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
-#include "verbs/backup_queries.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/object_sets.h"
 #include "verbs/tables_of_contents.h"
@@ -92,51 +84,6 @@ Rc find(SessionObject& session, KnownFileSpaces& server, std::u16string path, co
                                            : rc::success;
 }
 
-std::optional<PreservePath> preservePathOf(std::string_view value) {
-    constexpr std::pair<std::string_view, PreservePath> words[] = {{"subtree", PreservePath::subtree},
-                                                                   {"complete", PreservePath::complete},
-                                                                   {"nobase", PreservePath::noBase},
-                                                                   {"none", PreservePath::none}};
-    for (const auto& [word, path] : words)
-        if (value.size() >= 2 && StriCmp(value, word.substr(0, value.size())) == 0) return path;
-    return std::nullopt;
-}
-
-std::u16string withoutEnd(std::u16string path) {
-    while (path.ends_with(u'\\')) path.pop_back();
-    return path;
-}
-
-}  // namespace
-
-void chooseObjects(const CommandOptions& options, restoreSpec& request) {
-    request.subdir = optGetCurrentOptions()->subdir;
-    request.inactive = options.has(u"INACTIVE");
-    request.latest = options.has(u"LATEST");
-    request.restoreIfNewer = options.has(u"IFNEWER");
-    request.filesOnly = options.kinds() == ObjType::file;
-    request.dirsOnly = options.kinds() == ObjType::directory;
-    request.pitDate = options.pitDate;
-    request.fromDate = options.fromDate;
-    request.toDate = options.toDate;
-    request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
-}
-
-Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests) {
-    const StopAtInterrupt interrupt([&] { output.stop(); });
-    QzcRestoreController controller;
-    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
-    if (const Rc rc = controller.init(run); rc.failed()) return rc;
-    FirstFailure failure;
-    failure.note(addRequests(controller));
-    failure.note(controller.queueDoneToken());
-    controller.setShutdownMark();
-    failure.note(controller.waitTillComplete());
-    return failure.result();
-}
-
-namespace {
-
 // What an archive's description leads to: all of it, wherever it lies.
 Rc findByDescription(SessionObject& session, const CommandOptions& options, std::u16string_view node,
                      std::vector<std::u16string>& paths) {
@@ -150,197 +97,6 @@ Rc findByDescription(SessionObject& session, const CommandOptions& options, std:
     }
     return rc;
 }
-
-}  // namespace
-
-bool leavesOutSubfolders() {
-    const Options options = optGetCurrentOptions();
-    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
-    return !options->subdir && (setBy & optionSource::application) != 0;
-}
-
-bool namesFolder(std::string_view typed) {
-    const std::string_view last = typed.substr(typed.find_last_of("/\\") + 1);
-    return last.empty() || last == "." || last == "..";
-}
-
-void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOptions& options,
-                 Selection::Contents contents, Selection::Contents ofPattern) {
-    const fileSpec_t& source = request.srcFileSpec;
-    const bool isFolder = path.ends_with(u'\\');
-    const bool fits = !isFolder && isPattern(source);
-    Selection::Words words{.named = source,
-                           .contents = isFolder ? contents
-                                       : fits   ? ofPattern
-                                                : Selection::Contents::none,
-                           .inSubfolders = fits && optGetCurrentOptions()->subdir,  // a name is this alone
-                           .isFolder = isFolder,
-                           .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
-    if (isFolder) words.named.ll = {};
-    if (fits && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
-    request.subdir = words.contents != Selection::Contents::none;
-    request.selection = std::make_shared<const Selection>(words);
-}
-
-bool isFolderHere(const std::string& typed) {
-    if (namesFolder(typed)) return true;
-    const DWORD attributes = GetFileAttributesW(enginePath(typed + '/').c_str());  // also behind a link
-    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
-}
-
-static void refuseUnknownPlace(Console& console, const std::string& typed) {
-    console.fail("\"" + typed + "\" is no folder here, and not in the backup. Nothing was restored.\n" +
-                 "A new folder to restore into is typed with a / at its end: " + typed + "/");
-}
-
-void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others,
-                       const std::string& typedSet) {
-    const std::string agent = line.agent.empty() ? "" : "-agent=" + forShell(line.agent) + ' ';
-    const std::string command = "\n  zarc " + agent + std::string(line.command->words) +
-                                (typedSet.empty() ? "" : ' ' + forShell(typedSet));
-    const std::string options = line.options.again() + optionsAgain(line), last = line.operands.back();
-    std::string names;
-    for (const std::string& name : others) names += ' ' + forShell(name);
-    console.fail(
-        "\"" + last +
-        "\" could be the place for the others, or come back as they do. Nothing was restored. This puts "
-        "them into it:" +
-        command + names + ' ' + forShell(last + '/') + options + "\nThis brings all of them back:" + command +
-        names + options + command + ' ' + forShell(last) + options);
-}
-
-Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>& sources,
-             const std::function<Stored(const std::string& typed)>& storedAs, std::u16string& place,
-             const std::string& typedSet) {
-    std::string last = sources.back();
-    if (!namesFolder(last)) {
-        const Stored stored = storedAs(last);
-        if (stored == Stored::file) return {};
-        if (stored == Stored::folder) {
-            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1), typedSet);
-            return rc::invalidParameter;
-        }
-        if (!isFolderHere(last)) {
-            console.noteMissing();
-            refuseUnknownPlace(console, last);
-            return rc::notFound;
-        }
-    }
-    if (last.ends_with("/.")) last.pop_back();
-    place = withoutEnd(changedPath(last + '/')) + u'\\';
-    sources.pop_back();
-    return {};
-}
-
-std::string replacingLine(const CommandLine& line, const std::string& typedSet) {
-    std::string text = "zarc " + std::string(line.command->words);
-    if (!typedSet.empty()) text += ' ' + forShell(typedSet);
-    for (const std::string& operand : line.operands) text += ' ' + forShell(operand);
-    return text + line.options.again() + optionsAgain(line, {OptionId::replace}) + " -replace=all";
-}
-
-DisksBelow::DisksBelow(const std::vector<std::u16string>& folders, bool areNamed) {
-    for (const std::u16string& folder : folders) {
-        std::filesystem::path place = typedPathOf(withoutEnd(folder));
-        std::error_code ignored;
-        // Another object may come in the place of a link.
-        const auto stays = [&] {
-            return std::filesystem::exists(place, ignored) &&
-                   (areNamed || !std::filesystem::is_symlink(place, ignored));
-        };
-        while (place.has_relative_path() && !stays()) place = place.parent_path();
-        disks_.emplace_back(place, diskOf(place));
-    }
-}
-
-Rc DisksBelow::check(Console& console, const std::string& line) const {
-    FirstFailure failure;
-    for (const auto& [folder, disk] : disks_) {
-        if (diskOf(folder) == disk) continue;
-        console.fail("The disk at " + folder +
-                     " was taken out while files came back to it, and not all of them are there. "
-                     "Connect it, and type: " +
-                     line);
-        failure.note(rc::fileSystemUnusable);
-    }
-    return failure.result();
-}
-
-namespace {
-
-// What comes without a list comes without telling how much that is. Who looks on learns it by another
-// session.
-class SizeAhead {
-public:
-    SizeAhead(Client& client, RunOutput& output) : client_(client), output_(output) {}
-    ~SizeAhead() { isOver_ = true; }
-    SizeAhead(const SizeAhead&) = delete;
-    SizeAhead& operator=(const SizeAhead&) = delete;
-
-    void ofFolder(const restoreSpec& request) {
-        ask([this, folder = request.srcFileSpec, node = request.nodeName](std::uint64_t& bytes) {
-            std::shared_ptr<SessionObject> session;
-            if (client_.openSession(session).failed()) return false;
-            const SessionLock lock(*session);
-            fileSpec_t below = folder;
-            below.hl = folder.hl.str() + u"\\*";
-            return std::ranges::all_of(std::array{folder, below}, [&](const fileSpec_t& part) {
-                return add(*session, {.spec = part, .objType = ObjType::file, .node = node}, bytes);
-            });
-        });
-    }
-    void ofSet(const SetVolumes& set, std::span<const std::shared_ptr<restoreSpec>> requests,
-               const ServerCorrTable& table) {
-        std::vector<std::pair<std::u16string, std::shared_ptr<const Selection>>> wanted;
-        for (const auto& request : requests)
-            if (const ServerCorrEntryPtr fileSpace = table.ctFindCorrItem(request->srcFileSpec.fsID))
-                wanted.emplace_back(fileSpace->fsName, request->selection);
-        ask([this, volumes = set, wanted = std::move(wanted)](std::uint64_t& bytes) mutable {
-            volumes.next = {};  // the restore asks for the next one
-            const std::shared_ptr<SessionObject> beside = client_.newSession();
-            const auto session = beside ? scNewObjectSetSession(*beside) : nullptr;
-            if (!session || checkSession(*session).failed()) return false;
-            const std::unique_ptr<SessionObject, void (*)(SessionObject*)> closed(
-                session.get(), [](SessionObject* ended) { CloseSess(*ended); });
-            const SessionLock lock(*session);
-            if (cuObjectSetContentsQuery(*session, {.spec = fileSpec_t()}).failed()) return false;
-            AnswerLoop answers(*session, answeringVolumes(*session, volumes));
-            TocEntry found;
-            Rc rc;
-            while (!isOver_ && (rc = cuGetObjectSetTocResp(answers, *session, found)).ok())
-                if (std::ranges::any_of(wanted, [&](const auto& one) {
-                        return one.first == found.fsName &&
-                               one.second->means(found.object.hl, found.object.ll);
-                    }))
-                    bytes += found.object.attrib.fileSize;
-            if (isOver_) session->breakOff();
-            return rc == rc::finished;
-        });
-    }
-
-private:
-    void ask(auto sum) {
-        if (!outputTakesCodes() || wantedDetail() == Detail::quiet) return;
-        asked_ = std::async(std::launch::async, [this, sum = std::move(sum)]() mutable {
-            std::uint64_t bytes = 0;
-            if (sum(bytes)) output_.expectBytes(bytes);
-        });
-    }
-    bool add(SessionObject& session, const BackupQuery& query, std::uint64_t& bytes) {
-        if (cuBackQryEnh(session, query).failed()) return false;
-        BackupAnswers answers(session);
-        BackupObject object;
-        Rc rc;
-        while (!isOver_ && (rc = cuGetBackQryResp(answers, object)).ok()) bytes += object.attrib.fileSize;
-        if (isOver_) session.breakOff();
-        return rc == rc::finished || rc == Rc(abortReason::noMatch);
-    }
-
-    Client& client_;
-    RunOutput& output_;
-    std::atomic<bool> isOver_{false};
-    std::future<void> asked_;  // waits for it at the end
-};
 
 class StoredRun {
 public:

@@ -36,7 +36,7 @@
 #include "snapshot/codes.h"
 #include "system/codes.h"
 #include "vm/databases/codes.h"
-#include "vm/databases/database_backups.h"
+#include "vm/databases/database_restore.h"
 #include "vm/mount/codes.h"
 #include "vss/backup_catalogue.h"
 #include "vss/codes.h"

@@ -11,7 +11,7 @@
 #include "platform/volumes/volumes.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
-#include "programs/commands/component_list.h"
+#include "programs/commands/found_lists.h"
 #include "vss/requestor.h"
 
 namespace zar {

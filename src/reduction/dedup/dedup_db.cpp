@@ -25,14 +25,7 @@ struct Record {
     Sha1Value digest{};
     WideText<32> storagePool;
 
-    void fields(auto&& field) {
-        field("sequence", sequence);
-        field("add time", addTime);
-        field("chunk size", chunkSize);
-        field("digest", digest);
-        field("storage pool name", storagePool);
-        field("reserved", Gap<8>{});
-    }
+    void fields(auto&& field) { field(sequence, addTime, chunkSize, digest, storagePool, Gap<8>{}); }
 };
 
 std::u16string keyOf(std::u16string_view storagePool, const ChunkId& chunk) {

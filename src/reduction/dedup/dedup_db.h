@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <string_view>
 
 #include "base/rc.h"
@@ -61,11 +60,8 @@ private:
         dsDate created, reset, lastAccess;
 
         void fields(auto&& field) {
-            ZAR_EACH(field, bInitialized, uiVersion, MaxDBSize, ulNextItem, KeyLength, RecordLength);
-            field("Creation Time", created);
-            field("Reset Time", reset);
-            field("Last Access Time", lastAccess);
-            field("reserved", Gap<4>{});
+            field(bInitialized, uiVersion, MaxDBSize, ulNextItem, KeyLength, RecordLength, created, reset,
+                  lastAccess, Gap<4>{});
         }
     };
     std::mutex mutex_;  // guards the control data; the database guards itself

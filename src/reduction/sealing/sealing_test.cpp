@@ -6,9 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "base/codes.h"
 #include "platform/text/text.h"
-#include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/key_text.h"
 #include "reduction/sealing/sealed_names.h"

@@ -49,11 +49,8 @@ struct CachedBase {
     std::uint32_t stillInUse = 0;  // when the list was written
 
     void fields(auto&& field) {
-        ZAR_EACH(field, key, next, previous, ratio, fsID, type);
-        field("", Gap<3>{});
-        ZAR_EACH(field, dirty, epoch, baseSize, fileBytes, nameLength);
-        field("", Gap<2>{});
-        field("inUse", stillInUse);
+        field(key, next, previous, ratio, fsID, type, Gap<3>{}, dirty, epoch, baseSize, fileBytes, nameLength,
+              Gap<2>{}, stillInUse);
     }
 
     // --- While it is here ---
@@ -110,12 +107,8 @@ private:
         std::uint32_t epoch = 0, top = 0, bottom = 0;
 
         void fields(auto&& field) {
-            field("version", version);
-            field("", Gap<2>{});
-            ZAR_EACH(field, records, places);
-            field("", Gap<4>{});
-            ZAR_EACH(field, cacheSize, bytesUsed, epoch, top, bottom);
-            field("", Gap<4>{});
+            field(version, Gap<2>{}, records, places, Gap<4>{}, cacheSize, bytesUsed, epoch, top, bottom,
+                  Gap<4>{});
         }
     };
 

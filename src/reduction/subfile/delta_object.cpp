@@ -99,10 +99,9 @@ Rc dcObj::ccAddFile(const SubfileCandidate& file, SentSubfile& sent) {
         base->hasFiles = true;
     }
     std::uint64_t size = 0;
-    if (const Rc rc = ccCopyToCache(file.path, cache_.ccCacheFileName(sent.key_, ClientCache::File::base),
-                                    blockSize, size, sent.token_);
-        rc.failed())
-        return rc;
+    const Rc rc = ccCopyToCache(file.path, cache_.ccCacheFileName(sent.key_, ClientCache::File::base),
+                                blockSize, size, sent.token_);
+    if (rc.failed()) return rc;
     sent.sentContent_.emplace(blockSize);
     const std::lock_guard lock(mutex_);
     return cache_.ccUpdateMetaFile(

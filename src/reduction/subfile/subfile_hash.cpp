@@ -67,15 +67,13 @@ HashValue dsHash64(ByteView bytes) {
 
 Rc ccHashFile(std::u16string_view path, HashValue& value) {
     FileHandle file;
-    if (const Rc rc =
-            psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN);
-        rc.failed())
-        return rc;
+    Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN);
+    if (rc.failed()) return rc;
     SubfileHash hash;
     std::vector<std::uint8_t> room(1 << 16);
     std::size_t count = 0;
     do {
-        if (const Rc rc = psFileReadFull(file, room, count); rc.failed()) return rc;
+        if (rc = psFileReadFull(file, room, count); rc.failed()) return rc;
         hash.add(ByteView(room).first(count));
     } while (count == room.size());
     value = hash.value();

@@ -4,7 +4,7 @@
 #include "filedata/codes.h"
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
-#include "platform/files/letter_case.h"
+#include "platform/files/folder_kinds.h"
 #include "platform/names/path_map.h"
 #include "restore/choosing/selection.h"
 #include "system/codes.h"

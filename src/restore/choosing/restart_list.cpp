@@ -66,7 +66,7 @@ Rc createRestartEntry(RestartableRestore restore, restartEntry& entry) {
     entry.source = readText(reader);
     entry.destination = readText(reader);
     entry.restoreIfNewer = reader.u8() == 1;
-    if (reader.left() > 0) entry.subfilePath = readText(reader);
+    if (reader.left() > 0) (void)readText(reader);  // a path for subfiles
     const bool known = preserve <= static_cast<std::uint8_t>(PreservePath::noBase) &&
                        replace >= static_cast<std::uint8_t>(Replace::prompt) &&
                        replace <= static_cast<std::uint8_t>(Replace::all);

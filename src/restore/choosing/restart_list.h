@@ -25,7 +25,6 @@ struct restartEntry {
     Replace replaceMode{};
     bool subdir = false, restoreIfNewer = false;
     std::u16string source, destination;  // operands; an empty destination: the objects' own places
-    std::u16string subfilePath;
 };
 
 // The options as they go with a request, for a restart. rc::nameTooLong for names that are too long.

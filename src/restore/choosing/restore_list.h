@@ -18,7 +18,6 @@
 
 #include "base/memory_pool.h"
 #include "base/rc.h"
-#include "base/text/string_table.h"
 #include "object/attributes.h"
 #include "object/packed_attributes.h"
 #include "platform/processes/memory_limit.h"

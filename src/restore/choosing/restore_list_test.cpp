@@ -150,7 +150,7 @@ TEST(RestartEntries, readTheirOptionsWithinBounds) {
     restartEntry entry;
     ASSERT_EQ(createRestartEntry(restore, entry), Rc());
     EXPECT_EQ(entry.source, u"C:");
-    EXPECT_TRUE(entry.destination.empty() && entry.subfilePath.empty());
+    EXPECT_TRUE(entry.destination.empty());
     EXPECT_TRUE(entry.subdir && entry.restoreIfNewer);
     EXPECT_EQ(entry.replaceMode, Replace::yes);
     while (!restore.options.empty()) {

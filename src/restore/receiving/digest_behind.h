@@ -6,6 +6,7 @@
 //     rc = digest.finish(value);
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -18,14 +19,36 @@ namespace zar {
 
 class DigestBehind {
 public:
-    explicit DigestBehind(Crew& crew);
+    explicit DigestBehind(Crew& crew)
+        : behind_(crew, [this](const Block& block) noexcept {
+              if (rc_.ok()) rc_ = md5_.DigestData(block);
+          }) {}
 
-    Rc begin();  // whatever became of the object before
-    void add(ByteView bytes);
-    Rc finish(Md5Value& value);
+    // Whatever became of the object before.
+    Rc begin() {
+        behind_.wait();
+        block_.clear();
+        return rc_ = md5_.DigestInit();
+    }
+
+    void add(ByteView bytes) {
+        while (!bytes.empty()) {
+            const ByteView some = bytes.first(std::min(bytes.size(), blockSize - block_.size()));
+            block_.insert(block_.end(), some.begin(), some.end());
+            bytes = bytes.subspan(some.size());
+            if (block_.size() == blockSize) behind_.put(block_);
+        }
+    }
+
+    Rc finish(Md5Value& value) {
+        behind_.wait();
+        if (rc_.ok()) rc_ = md5_.DigestData(block_);
+        return rc_.ok() ? md5_.DigestFinal(value) : rc_;
+    }
 
 private:
     using Block = std::vector<std::uint8_t>;
+    static constexpr std::size_t blockSize = 1 << 20;
 
     Digest md5_{DigestType::md5};
     Rc rc_;

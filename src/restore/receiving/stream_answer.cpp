@@ -306,10 +306,6 @@ StreamAnswer::Object& StreamAnswer::newObject() {
     return object;
 }
 
-void StreamAnswer::forget(Object& object) {
-    free_.push_back(&object);
-}
-
 // --- Sessions and volumes ---
 
 Rc StreamAnswer::offer(const VerbView& verb) {

@@ -86,7 +86,7 @@ private:
     Rc offer(const VerbView& verb);
     Rc judge(Object& object, const ObjectResult& result);
     Object& newObject();
-    void forget(Object& object);
+    void forget(Object& object) { free_.push_back(&object); }
 
     restoreObj& restObj_;
     restoreSpec& spec_;

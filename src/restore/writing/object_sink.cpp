@@ -58,10 +58,6 @@ void ObjectSink::abandon() {
 
 // --- Data ---
 
-Rc ObjectSink::data(ByteView bytes) {
-    return transformer_.put(bytes);
-}
-
 Rc ObjectSink::fileData(ByteView bytes) {
     if (!open_) {
         transformer_.beginPlain();

@@ -42,7 +42,7 @@ public:
     void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no,
                Comes comes = Comes::again);
 
-    Rc data(ByteView bytes);
+    Rc data(ByteView bytes) { return transformer_.put(bytes); }
     Rc fileData(ByteView bytes);  // a piece of the file without anything in front
     Rc partBegins();
 

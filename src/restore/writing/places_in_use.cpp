@@ -9,7 +9,7 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
-#include "platform/snapshots/running_databases.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {

@@ -70,10 +70,6 @@ Rc cuPing(VerbParty& party) {
     return ask(party, verb::Ping(), answer);
 }
 
-Rc cuAskServerTime(VerbParty& party) {
-    return send(party, verb::TimeQry());
-}
-
 Rc cuGetServerTime(VerbParty& party, ServerTime& time) {
     Received<verb::TimeQryResp> answer;
     if (Rc rc = ask(party, verb::TimeQry(), answer); rc.failed()) return rc;

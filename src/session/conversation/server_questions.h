@@ -19,7 +19,6 @@ Rc cuPing(VerbParty& party);
 struct ServerTime {
     dsDate local, gmt;
 };
-Rc cuAskServerTime(VerbParty& party);
 Rc cuGetServerTime(VerbParty& party, ServerTime& time);
 
 // What a storage agent has moved for this session.

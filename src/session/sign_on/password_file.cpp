@@ -409,12 +409,9 @@ Rc PasswordFile::readSalt(SealSalt& salt) {
     if (!salt_) {
         Secret bytes;
         if (const Rc rc = installationKey(directory_ + u"krvlocal.key", bytes); rc.failed()) return rc;
-        Digest digest(DigestType::sha256);
         Sha256Value value;
-        Rc rc = digest.DigestInit();
-        if (rc.ok()) rc = digest.DigestData(bytesOf("salt of sealed data"));
-        if (rc.ok()) rc = digest.DigestData(bytes.revealBytes());
-        if (rc.ok()) rc = digest.DigestFinal(value);
+        const Rc rc =
+            Digest(DigestType::sha256).of({bytesOf("salt of sealed data"), bytes.revealBytes()}, value);
         if (rc.failed()) return rc;
         std::copy_n(value.begin(), salt_.emplace().salt.size(), salt_->salt.begin());
     }

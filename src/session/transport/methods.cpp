@@ -10,7 +10,6 @@
 #include "session/transport/in_process.h"
 #include "session/transport/pipe_transport.h"
 #include "session/transport/shared_memory.h"
-#include "session/transport/tcp_listener.h"
 #include "session/transport/tcp_transport.h"
 
 namespace zar {

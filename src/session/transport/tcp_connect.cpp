@@ -10,7 +10,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "platform/network/line_facts.h"
+#include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/transport/stuck_lines.h"

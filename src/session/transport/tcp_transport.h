@@ -87,4 +87,7 @@ private:
     std::chrono::microseconds sendTime_{};
 };
 
+// Listens on a port for the acceptor. rc::connectionClosed when it can't be had; the error log says why.
+Rc listenTcp(const ListenInfo& info, std::unique_ptr<Listener>& listener);
+
 }  // namespace zar

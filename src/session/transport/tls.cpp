@@ -391,23 +391,12 @@ std::string SSLsock::getConnectionInfo() const {
     const SSL* ssl = connection_->ssl.get();
     const SSL_CIPHER* cipher = ssl ? SSL_get_current_cipher(ssl) : nullptr;
     if (!cipher) return {};
-    std::string_view name;
-    switch (SSL_CIPHER_get_cipher_nid(cipher)) {
-        case NID_aes_256_gcm:
-            name = "AES-256-GCM";
-            break;
-        case NID_aes_128_gcm:
-            name = "AES-128-GCM";
-            break;
-        case NID_aes_256_cbc:
-            name = "AES-256";
-            break;
-        case NID_aes_128_cbc:
-            name = "AES-128";
-            break;
-        default:
-            name = SSL_CIPHER_get_name(cipher);
-    }
+    constexpr std::pair<int, std::string_view> names[] = {{NID_aes_256_gcm, "AES-256-GCM"},
+                                                          {NID_aes_128_gcm, "AES-128-GCM"},
+                                                          {NID_aes_256_cbc, "AES-256"},
+                                                          {NID_aes_128_cbc, "AES-128"}};
+    const std::string_view name =
+        valueIn(names, SSL_CIPHER_get_cipher_nid(cipher), SSL_CIPHER_get_name(cipher));
     return formatNarrow("%s%s %s", SSL_get_version(ssl), connection_->fips ? " (FIPS)" : "", name);
 }
 

@@ -1,7 +1,5 @@
 #include "storage/admin/administration.h"
 
-#include <utility>
-
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"

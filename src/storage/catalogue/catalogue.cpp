@@ -1,9 +1,6 @@
 #include "storage/catalogue/catalogue.h"
 
 #include <algorithm>
-#include <map>
-#include <mutex>
-#include <string>
 #include <utility>
 
 #include "base/codes.h"
@@ -90,10 +87,10 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
         // written.
         if (const Rc checked = schema::check(sql_, *version); checked.failed()) return checked;
     }
-    if (const Rc set = sql_.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; "
-                                    "PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000");
-        set.failed())
-        return set;
+    rc = sql_.execute(
+        "PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; PRAGMA temp_store = MEMORY; "
+        "PRAGMA wal_autocheckpoint = 4000");
+    if (rc.failed()) return rc;
     if (version == schema::top) return {};
     if (sql_.canWrite()) return upgrade();
     if (rc = sql_.copyToMemory(); rc.ok()) rc = upgrade();
@@ -384,17 +381,16 @@ std::string ObjectCatalogue::pathOf(std::uint64_t id) {
 
 Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
     if (sql_.isGone()) return rc::dbCannotOpen;  // its data is elsewhere, too
-    const Rc rc = sql_.run("UPDATE versions SET flags = flags | ?1 WHERE id = ?2 AND flags & ?1 = 0",
-                           StoredVersion::isDamaged, id);
+    Rc rc = sql_.run("UPDATE versions SET flags = flags | ?1 WHERE id = ?2 AND flags & ?1 = 0",
+                     StoredVersion::isDamaged, id);
     if (rc.failed() || sql_.changes() == 0) return rc;
     (void)errorLogWrite(formatNarrow("The stored data of '%s' is damaged.\n", pathOf(id)));
     // So is what was stored as a difference to it.
-    if (const Rc noted = sql_.run("UPDATE versions SET flags = flags | ? WHERE id IN (SELECT member FROM "
-                                  "members WHERE leader = ? AND "
-                                  "type = ?)",
-                                  StoredVersion::isDamaged, id, groupType::delta);
-        noted.failed())
-        return noted;
+    rc = sql_.run(
+        "UPDATE versions SET flags = flags | ? WHERE id IN (SELECT member FROM members WHERE leader = ? AND "
+        "type = ?)",
+        StoredVersion::isDamaged, id, groupType::delta);
+    if (rc.failed()) return rc;
     // Who trusts that nothing has changed looks again.
     return sql_.run(
         "UPDATE fileSpaces SET deletion = max(?, max(backStart, backComplete, lastBackup) + 1) "

@@ -1,6 +1,5 @@
 #include "storage/catalogue/facts.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 

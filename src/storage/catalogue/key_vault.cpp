@@ -57,12 +57,8 @@ Rc KeyVault::unseal(ByteView sealed, Secret& clear) const {
 Rc KeyVault::mark(std::uint32_t number, std::span<std::uint8_t, 16> mark) const {
     std::array<std::uint8_t, 8> purpose{'m', 'a', 'r', 'k'};
     ByteWriter(std::span(purpose).last<4>()).u32(number);
-    Digest digest(DigestType::sha256);
     Sha256Value value;
-    Rc rc = digest.DigestInit();
-    if (rc.ok()) rc = digest.DigestData(purpose);
-    if (rc.ok()) rc = digest.DigestData(key_.revealBytes());
-    if (rc.ok()) rc = digest.DigestFinal(value);
+    const Rc rc = Digest(DigestType::sha256).of({purpose, key_.revealBytes()}, value);
     std::copy_n(value.begin(), mark.size(), mark.begin());
     return rc;
 }

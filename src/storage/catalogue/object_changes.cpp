@@ -401,11 +401,11 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     }
     // Who completes a group has heard that it was begun: what begins one just like it is not the same again.
     if (isOpenGroup(nameText(name.hl)))
-        for (const Kept& version : moved)
-            if (const Rc rc =
-                    sql_.run("DELETE FROM lastCommits WHERE ? BETWEEN first AND number - 1", version.id);
-                rc.failed())
-                return rc;
+        for (const Kept& version : moved) {
+            const Rc rc =
+                sql_.run("DELETE FROM lastCommits WHERE ? BETWEEN first AND number - 1", version.id);
+            if (rc.failed()) return rc;
+        }
     if (const Rc rc = ThinnedVersions(sql_).move(from, name.ll, to, newLl); rc.failed()) return rc;
     return thin(to, newLl);
 }
@@ -689,10 +689,9 @@ Rc ObjectChanges::addMembers(std::uint64_t leader, std::uint8_t type, std::span<
     for (const std::uint64_t member : members) {
         if (member == leader) return rc::invalidParameter;
         if (const Rc rc = checkOwned(member, node); rc.failed()) return rc;
-        if (const Rc rc = sql_.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?)", leader, member, type);
-            rc.failed())
-            return rc;
-        if (const Rc rc = flag(member, StoredVersion::isMember, true); rc.failed()) return rc;
+        Rc rc = sql_.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?)", leader, member, type);
+        if (rc.ok()) rc = flag(member, StoredVersion::isMember, true);
+        if (rc.failed()) return rc;
         description.rows(Told::members, static_cast<std::int64_t>(member));
     }
     return {};
@@ -702,11 +701,9 @@ Rc ObjectChanges::removeMembers(std::uint64_t leader, std::span<const std::uint6
                                 std::int64_t node) {
     if (const Rc rc = checkOwned(leader, node); rc.failed()) return rc;
     for (const std::uint64_t member : members) {
-        if (const Rc rc = sql_.run("DELETE FROM members WHERE leader = ? AND member = ?", leader, member);
-            rc.failed())
-            return rc;
+        Rc rc = sql_.run("DELETE FROM members WHERE leader = ? AND member = ?", leader, member);
+        if (rc.failed()) return rc;
         description.rows(Told::members, static_cast<std::int64_t>(member));
-        Rc rc;
         const auto others = sql_.value(rc, "SELECT count(*) FROM members WHERE member = ?", member);
         if (rc.ok() && others == 0) rc = flag(member, StoredVersion::isMember, false);
         if (rc.failed()) return rc;

@@ -1,7 +1,6 @@
 #include "storage/catalogue/object_query.h"
 
 #include <algorithm>
-#include <vector>
 
 namespace zar {
 namespace {

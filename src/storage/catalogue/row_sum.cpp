@@ -14,17 +14,12 @@ RowSum::RowSum(ByteView bytes) {
 Rc RowSum::add(ByteView row, Row how) {
     Digest digest(DigestType::sha256);
     std::array<std::uint8_t, sizeof(Sha256Value) + 1> seed{};  // of the row, and which part
-    Rc rc = digest.DigestInit();
-    if (rc.ok()) rc = digest.DigestData(row);
-    if (rc.ok()) rc = digest.DigestFinal(std::span(seed).first<sizeof(Sha256Value)>());
+    Rc rc = digest.of({row}, std::span(seed).first<sizeof(Sha256Value)>());
     RowSum number;
     const std::span<std::uint8_t> room(reinterpret_cast<std::uint8_t*>(number.numbers_.data()),
                                        sizeof numbers_);
-    for (std::size_t at = 0; rc.ok() && at < room.size(); at += sizeof(Sha256Value), ++seed.back()) {
-        rc = digest.DigestInit();
-        if (rc.ok()) rc = digest.DigestData(seed);
-        if (rc.ok()) rc = digest.DigestFinal(room.subspan(at, sizeof(Sha256Value)));
-    }
+    for (std::size_t at = 0; rc.ok() && at < room.size(); at += sizeof(Sha256Value), ++seed.back())
+        rc = digest.of({seed}, room.subspan(at, sizeof(Sha256Value)));
     if (how == Row::goes)
         for (std::uint64_t& each : number.numbers_) each = 0 - each;
     if (rc.ok()) add(number);

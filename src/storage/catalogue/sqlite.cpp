@@ -6,14 +6,13 @@
 #include <utility>
 #include <vector>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "localdb/codes.h"
-#include "platform/files/lacks_files.h"
+#include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
 #include "storage/catalogue/catalogue_file.h"

@@ -60,9 +60,8 @@ Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes) {
     std::size_t written = 0;
     for (std::size_t at = (page - position % page) % page; at + page < bytes.size(); at += page) {
         if (std::memcmp(bytes.data() + at, zeros, page) != 0) continue;
-        if (const Rc rc = writeAt(file, position + written, bytes.subspan(written, at - written));
-            rc.failed())
-            return rc;
+        const Rc rc = writeAt(file, position + written, bytes.subspan(written, at - written));
+        if (rc.failed()) return rc;
         written = at + page;
     }
     return writeAt(file, position + written, bytes.subspan(written));

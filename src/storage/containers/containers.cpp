@@ -1,21 +1,19 @@
 #include "storage/containers/containers.h"
 
-#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <limits>
 #include <utility>
 
-#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
-#include "platform/files/write_back.h"
 #include "platform/names/path_map.h"
 #include "platform/security/security.h"
 #include "platform/text/digits.h"

@@ -8,7 +8,6 @@
 #include "base/codes.h"
 #include "session/codes.h"
 #include "storage/containers/block_packing.h"
-#include "storage/containers/part_sums.h"
 #include "storage/containers/pieces.h"
 
 namespace zar {

@@ -147,15 +147,15 @@ Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, 
         if (!piece || !piece->sound || proof.begin(chunk, piece->stored.compressed).failed() ||
             proof.add(reader.bytesOf(*piece)).failed() || proof.end().failed())
             continue;
-        const Rc rc = sql.run("UPDATE pieces SET digest = ?, digestType = ? WHERE id = ? AND damaged = 0",
-                              ByteView(chunk.digest), chunk.type, piece->stored.id);
+        Rc rc = sql.run("UPDATE pieces SET digest = ?, digestType = ? WHERE id = ? AND damaged = 0",
+                        ByteView(chunk.digest), chunk.type, piece->stored.id);
         if (rc.failed()) return rc;
         knows = sql.changes() != 0;
         // Who has used it until now knew it by SHA-1.
-        if (const Rc noted = sql.run("UPDATE facts SET value = (SELECT value FROM facts WHERE name = "
-                                     "'nextVersion') WHERE name = 'piecesProve'");
-            noted.failed())
-            return noted;
+        rc = sql.run(
+            "UPDATE facts SET value = (SELECT value FROM facts WHERE name = 'nextVersion') WHERE name = "
+            "'piecesProve'");
+        if (rc.failed()) return rc;
     }
     return {};
 }

@@ -117,10 +117,9 @@ Rc overwriteDeleted(ObjectStore& store, ObjectCatalogue& catalogue) {
     }
     for (const auto& [id, size] : containers) {
         // Noted anew by who deletes more meanwhile.
-        if (const Rc rc = catalogue.sql().run("DELETE FROM facts WHERE name = 'deletedIn ' || ?", id);
-            rc.failed())
-            return rc;
-        const Rc rc = freeGaps(store, catalogue, id, size, Free::everything);
+        Rc rc = catalogue.sql().run("DELETE FROM facts WHERE name = 'deletedIn ' || ?", id);
+        if (rc.failed()) return rc;
+        rc = freeGaps(store, catalogue, id, size, Free::everything);
         if (rc.failed()) (void)noteDeletedIn(catalogue.sql(), id);
         if (rc == rc::abortedByUser || rc == rc::dbCannotOpen) return rc;
     }
@@ -287,13 +286,11 @@ Rc giveRoomBack(ObjectStore& store, ObjectCatalogue& catalogue, const PolicySet&
         const std::uint64_t room = store.containers.room().left;
         std::uint64_t copy = 0;
         (void)psFileGetFileSize(store.path(u"catalogue.copy"), copy);
-        if (const Rc rc = findWorst(catalogue, passed, freed, room + copy, worst);
-            rc.failed() || worst.container == 0)
-            return rc;
+        Rc rc = findWorst(catalogue, passed, freed, room + copy, worst);
+        if (rc.failed() || worst.container == 0) return rc;
         const bool inPlace = !worst.empty && freed.insert(worst.container).second;
         if (!inPlace && worst.needs > room) (void)store.giveUpCatalogueCopy();
-        Rc rc =
-            inPlace ? freeGaps(store, catalogue, worst.container, worst.size) : mover.empty(worst.container);
+        rc = inPlace ? freeGaps(store, catalogue, worst.container, worst.size) : mover.empty(worst.container);
         // What is damaged has stayed, and the rest has left room around it.
         if (rc == rc::crcMismatch) {
             passed.insert(worst.container);

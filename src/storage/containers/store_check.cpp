@@ -1,10 +1,8 @@
 #include "storage/containers/store_check.h"
 
-#include <algorithm>
 #include <array>
 #include <optional>
 #include <set>
-#include <vector>
 
 #include "base/codes.h"
 #include "base/text/dates.h"

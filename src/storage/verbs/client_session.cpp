@@ -24,7 +24,6 @@
 #include "storage/containers/part_reader.h"
 #include "storage/disk_failures.h"
 #include "storage/processor_share.h"
-#include "storage/verbs/verb_families.h"
 #include "storage/verbs/wanted_events.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"

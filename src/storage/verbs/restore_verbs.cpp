@@ -59,9 +59,7 @@ public:
         }
         const Rc rc = hearAllBut(0);
         if (reason == 0)
-            if (const Rc all = RestoreMoments::checkNotEmptied(catalogue_.sql(), restore_->beginning);
-                all.failed())
-                reason = abortReason::of(all);
+            reason = abortReason::of(RestoreMoments::checkNotEmptied(catalogue_.sql(), restore_->beginning));
         restore_->save(catalogue_, StreamedRestore::When::now);
         if (reason == 0 && !restore_->foundAny()) reason = abortReason::noMatch;
         return rc;

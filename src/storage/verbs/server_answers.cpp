@@ -3,15 +3,17 @@
 #include <vector>
 
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
+#include "base/text/format.h"
 #include "options/statements/patterns.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/option_ids.h"
 #include "storage/catalogue/proxy_rights.h"
 #include "storage/catalogue/read_rights.h"
-#include "storage/verbs/client_events.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
+#include "storage/verbs/wanted_events.h"
 #include "wire/all_verbs.h"
 #include "wire/line_owner.h"
 
@@ -52,6 +54,16 @@ Rc time(ClientSession& session, const ReceivedVerb&) {
     verb::TimeQryResp answer;
     answer.serverDate = answer.gmtDate = dateGetCurrentUtc();
     return sendNow(session.line, answer);
+}
+
+// What clients tell of their work: the log gets only what the server asks for.
+Rc noteEvent(ClientSession& session, const ReceivedVerb& verb) {
+    verb::EventLog event;
+    if (verb.read(event).failed() || !isWantedEvent(event.eventNum)) return {};
+    constexpr std::size_t longest = 500;
+    const std::string text = withoutControls(toUtf8(event.msgText.text({}).substr(0, longest)));
+    session.log(formatText(u"Node '%s': %s\n", session.nodeName, text));
+    return {};
 }
 
 Rc options(ClientSession& session, const ReceivedVerb&) {

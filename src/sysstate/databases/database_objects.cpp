@@ -21,7 +21,7 @@
 #include "sysstate/databases/replica_backup.h"
 #include "sysstate/databases/service_database.h"
 #include "system/machine/file_subsystem.h"
-#include "system/machine/system_object_kinds.h"
+#include "system/machine/system_objects.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
 

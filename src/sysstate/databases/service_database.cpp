@@ -16,7 +16,6 @@
 #include "sysstate/codes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/machine_names.h"
-#include "system/machine/system_object_kinds.h"
 #include "system/machine/system_objects.h"
 
 namespace zar {

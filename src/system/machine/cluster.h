@@ -41,12 +41,9 @@ public:
 
 // What is known of it, for the process. The engine holds one in place from start to
 // stop; other threads read it after the start.
-class Cluster {
+class Cluster : NoCopy {
 public:
-    Cluster() = default;
     ~Cluster();
-    Cluster(const Cluster&) = delete;
-    Cluster& operator=(const Cluster&) = delete;
 
     Rc detect();
     // The disks of the cluster, asked for once. Null where none runs.

@@ -16,12 +16,9 @@
 
 namespace zar {
 
-class ClusterAttributes {
+class ClusterAttributes : NoCopy {
 public:
-    ClusterAttributes() = default;
     ~ClusterAttributes();
-    ClusterAttributes(const ClusterAttributes&) = delete;
-    ClusterAttributes& operator=(const ClusterAttributes&) = delete;
 
     bool loadVorrelFunctions();
 

@@ -1,6 +1,5 @@
 #include "system/machine/commands.h"
 
-#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/threads/threads.h"
@@ -9,8 +8,7 @@
 #include "platform/errors.h"
 #include "platform/processes/handles.h"
 #include "platform/security/accounts.h"
-#include "system/codes.h"
-#include "system/machine/log_on.h"
+#include "system/machine/users.h"
 
 namespace zar {
 namespace {
@@ -47,6 +45,13 @@ Rc psCmdExecute(std::u16string_view line, ProgramResult& result, Program::Output
     Program program = commandLine(line);
     program.output = output;
     return psCmdExecute(program, result);
+}
+
+bool psCmdSucceeds(std::vector<std::u16string> arguments, std::string& said, Program::Output output) {
+    ProgramResult result;
+    const Rc rc = psCmdExecute({.arguments = std::move(arguments), .output = output}, result);
+    said = std::move(result.output);
+    return rc.ok() && result.status == 0;
 }
 
 Rc psCmdStart(std::u16string_view line) {

@@ -17,6 +17,9 @@ namespace zar {
 Rc psCmdExecute(const Program& program, ProgramResult& result);
 Rc psCmdExecute(std::u16string_view line, ProgramResult& result,
                 Program::Output output = Program::Output::inherit);
+// Whether it could be started and has ended well. `said`: what it wrote.
+bool psCmdSucceeds(std::vector<std::u16string> arguments, std::string& said,
+                   Program::Output output = Program::Output::capture);
 
 // Lets it run by itself.
 Rc psCmdStart(std::u16string_view line);

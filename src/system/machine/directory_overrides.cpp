@@ -21,14 +21,11 @@ namespace {
 #define FUNCTION(name) \
     getFileSubsystemInfoHandle().libraries.function<decltype(name)>(SystemLibrary::directoryService, #name)
 
-class Directory {
+class Directory : NoCopy {
 public:
-    Directory() = default;
     ~Directory() {
         if (session_) FUNCTION(krvAdSessionEnd)(session_);
     }
-    Directory(const Directory&) = delete;
-    Directory& operator=(const Directory&) = delete;
 
     Rc open() {
         auto* const start = FUNCTION(krvAdSessionStart);

@@ -14,12 +14,9 @@
 
 namespace zar {
 
-class FileSubsystem {
+class FileSubsystem : NoCopy {
 public:
-    FileSubsystem() = default;
     ~FileSubsystem();
-    FileSubsystem(const FileSubsystem&) = delete;
-    FileSubsystem& operator=(const FileSubsystem&) = delete;
 
     // The first call loads the libraries; each one refreshes what may change with a run. rc::libraryMissing
     // and rc::functionMissing when "Version.dll" is missing or incomplete.

@@ -32,12 +32,9 @@ enum class SystemLibrary : std::uint8_t {
 };
 inline constexpr std::size_t systemLibraries = 15;
 
-class SystemLibraries {
+class SystemLibraries : NoCopy {
 public:
-    SystemLibraries() = default;
     ~SystemLibraries();
-    SystemLibraries(const SystemLibraries&) = delete;
-    SystemLibraries& operator=(const SystemLibraries&) = delete;
 
     // 0 when all functions that the engine knows of were found, or when the library belongs to another
     // version of the system and nobody looked for it; rc::libraryMissing when it is missing,

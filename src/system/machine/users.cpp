@@ -14,10 +14,9 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "system/codes.h"
-#include "system/machine/log_on.h"
 
 namespace zar {
+
 LogOn::~LogOn() {
     if (token_) CloseHandle(token_);
 }

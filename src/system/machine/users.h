@@ -5,9 +5,23 @@
 #include <string_view>
 
 #include "base/secret.h"
+#include "platform/types.h"
 #include "system/codes.h"
 
 namespace zar {
+
+// A user's token, got with name and password.
+class LogOn : NoCopy {
+public:
+    ~LogOn();
+
+    // "user" or "domain\user"; answers 0 or the Win32 error. The password leaves no copy.
+    DWORD begin(std::u16string_view user, const Secret& password);
+    HANDLE token() const { return token_; }
+
+private:
+    HANDLE token_ = nullptr;
+};
 
 // Takes "domain\user". rc::loginWrong for a wrong name or password and for accounts of this computer,
 // rc::authenticationFailure when the log-on fails for another reason.
@@ -15,12 +29,9 @@ Rc psValidateWindowsUser(std::u16string_view user, const Secret& password);
 
 // The calling thread reaches files as another user from psImpersonateUser until
 // psRevertUser or the end of the object, which the same thread must see.
-class Impersonation {
+class Impersonation : NoCopy {
 public:
-    Impersonation() = default;
     ~Impersonation();
-    Impersonation(const Impersonation&) = delete;
-    Impersonation& operator=(const Impersonation&) = delete;
 
 private:
     friend Rc psImpersonateUser(Impersonation&, std::u16string_view, const Secret&);

@@ -3,7 +3,6 @@
 #include <memory>
 #include <string>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
@@ -26,15 +25,13 @@ BOOL writeBlock(HANDLE file, BYTE* buffer, DWORD count, DWORD* done, BOOL abort,
 }
 
 // One file and the place that BackupRead or BackupWrite has reached in it.
-class BackupStream {
+class BackupStream : NoCopy {
 public:
     BackupStream(const FileHandle& file, StreamCall call) : file_(file), call_(call) {}
     ~BackupStream() {
         DWORD done = 0;
         if (context_) call_(file_.get(), nullptr, 0, &done, true, true, &context_);
     }
-    BackupStream(const BackupStream&) = delete;
-    BackupStream& operator=(const BackupStream&) = delete;
 
     bool move(BYTE* buffer, DWORD count, DWORD& done) {
         return call_(file_.get(), buffer, count, &done, false, true, &context_);

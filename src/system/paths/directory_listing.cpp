@@ -1,6 +1,5 @@
 #include "system/paths/directory_listing.h"
 
-#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_flags.h"

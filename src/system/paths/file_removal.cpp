@@ -2,7 +2,6 @@
 
 #include <chrono>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/threads/threads.h"

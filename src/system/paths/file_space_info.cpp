@@ -1,9 +1,7 @@
 #include "system/paths/file_space_info.h"
 
 #include <algorithm>
-#include <array>
 
-#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"

@@ -5,7 +5,6 @@
 #include <optional>
 #include <utility>
 
-#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/text/bytes.h"

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"

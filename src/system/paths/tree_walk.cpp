@@ -4,13 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
-#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
@@ -12,9 +11,7 @@
 #include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
-#include "settings/codes.h"
 #include "settings/current_options.h"
-#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/machine_names.h"
 

@@ -18,12 +18,10 @@ namespace {
 enum Slot : std::size_t { open = 2, close = 3, status = 4, performAction = 5 };
 
 // A record of a separately built library, filled and read by places.
-class Record {
+class Record : NoCopy {
 public:
     explicit Record(std::size_t size) : bytes_(size) {}
     ~Record() { wipe(bytes_.data(), bytes_.size()); }  // one holds a password
-    Record(const Record&) = delete;
-    Record& operator=(const Record&) = delete;
 
     void* data() { return bytes_.data(); }
     void put(std::size_t at, auto value) { std::memcpy(&bytes_[at], &value, sizeof value); }

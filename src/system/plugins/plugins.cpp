@@ -13,7 +13,6 @@
 #include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/paths/directory_listing.h"
-#include "system/plugins/plugin_description.h"
 #include "system/plugins/shared_util.h"
 
 namespace zar {

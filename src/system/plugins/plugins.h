@@ -55,12 +55,10 @@ struct PiObj {
     }
 };
 
-class PluginTable {
+class PluginTable : NoCopy {
 public:
     PluginTable();
     ~PluginTable();  // ends those that were used
-    PluginTable(const PluginTable&) = delete;
-    PluginTable& operator=(const PluginTable&) = delete;
 
     // Those of the installation, by their names "pi*.dll".
     void piCreateTable();

@@ -4,7 +4,6 @@
 #include <array>
 #include <utility>
 
-#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
@@ -15,7 +14,6 @@
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/machine_names.h"
 #include "system/paths/path_parsing.h"

@@ -3,7 +3,6 @@
 #include <array>
 #include <utility>
 
-#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"

@@ -9,7 +9,6 @@
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
-#include "system/codes.h"
 #include "system/machine/sys_info.h"
 
 namespace zar {

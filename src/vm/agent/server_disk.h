@@ -3,23 +3,53 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "base/threads/thread_manager.h"
-#include "vm/agent/backup_disk.h"
-#include "vm/agent/server_line.h"
+#include "vm/agent/shown_disks.h"
+#include "vm/mover/data_mover.h"
 #include "vm/restore/backup_contents.h"
 #include "vm/tables/lookup_table.h"
 
 namespace zar {
+
+class SessionObject;
+
+// Sessions with the server for those who read at the same time. One that breaks is opened again: whoever
+// reads waits, as long as COMMRESTARTDURATION says. Nothing can end a program that does.
+class ServerLine {
+public:
+    // `node`: another one, which lets this one read; mostly empty.
+    ServerLine(std::shared_ptr<SessionObject> session, std::u16string node)
+        : session_(std::move(session)), node_(std::move(node)) {}
+    ~ServerLine();
+    ServerLine(const ServerLine&) = delete;
+    ServerLine& operator=(const ServerLine&) = delete;
+
+    // Does the work anew when the line broke meanwhile. Answers what it answered last.
+    Rc with(const std::function<Rc(vmAPISendData&)>& work);
+
+private:
+    Rc take(std::unique_ptr<vmAPISendData>& api);
+    bool isWorthWaiting();
+
+    const std::shared_ptr<SessionObject> session_;
+    const std::u16string node_;
+    std::mutex mutex_;  // guards the rest
+    std::vector<std::unique_ptr<vmAPISendData>> idle_;
+    std::optional<std::chrono::steady_clock::time_point> brokenSince_;
+};
 
 class ServerDisk : public BackupDisk {
 public:

@@ -1,11 +1,12 @@
 #include "vm/backup/backup_chain.h"
 
+#include "backup/codes.h"
 #include "platform/current.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/model/codes.h"
-#include "vm/mover/job_services.h"
+#include "vm/mover/storage_policy.h"
 
 namespace zar {
 namespace {
@@ -42,6 +43,23 @@ Rc leavePeriodicBackups(vmBackupData_t& backup) {
 
 }  // namespace
 
+Rc vmMeetServer(vmBackupData_t& backup, std::u16string_view fsType, VmFilespaceNews& news) {
+    if (VmIsEncryptionEnabled(*backup.session)) return rc::enciphered;
+    if (backup.turn.take(backup.vmName).failed()) return rc::snapshotLater;
+    const auto start = [&] {
+        return VmStartAPISession(backup.session, backup.api, {.application = backup.application()});
+    };
+    if (const Rc rc = backup.api.despiteLostLines(start); rc.failed()) return rc;
+    if (const Rc rc = VmAddOrUpdateVmFilespace(backup, fsType, news); rc.failed()) return rc;
+    if (const Rc rc = VmVddkCleanupGroups(backup.api, backup.vmName, backup.fsName, &backup.turn);
+        rc.failed())
+        return rc;
+    if (const Rc rc = VmSetDATAndCTLMgmtClasses(backup); rc.failed()) return rc;
+    return VmIsCompressionEnabled(backup).failed()
+               ? vmPostStatusMessage(backup, VmMessageKind::information, 14164, backup.vmName)
+               : rc::success;
+}
+
 bool vmIsPreview(const clientOptions& options) {
     return options.vmVerifyIfLatest && options.vmVerifyIfAction == VmVerifyIfAction::preview;
 }
@@ -75,10 +93,10 @@ Rc vmBeginGroup(vmBackupData_t& backup, VmObjInfo& info) {
     VmObjInfo last;
     std::uint16_t sinceFull = 0;
     if (Rc rc = VmGetPreviousBackupInfo(backup, last, sinceFull); rc.failed()) return rc;
-    const bool isPeriodic = backup.operation == VmOperation::full || backup.operation == VmOperation::incr;
     const bool wasForever =
         last.backupType == VmInfoBackupType::ifFull || last.backupType == VmInfoBackupType::ifIncr;
-    if (backup.previous.full != 0 && isPeriodic && wasForever) return rc::chainGoesOnForever;
+    if (backup.previous.full != 0 && isPeriodic(backup.operation) && wasForever)
+        return rc::chainGoesOnForever;
     if (backup.previous.full == 0) {
         vmBecomeFull(backup);
         if (backup.poweredOn && !backup.toolsRunning)  // said once

@@ -1,12 +1,13 @@
 // A machine's new backup goes on from its last one, where the server has that whole; else it becomes a full
 // one or fails.
 //
-//     VmObjInfo info;                      // what is known of the machine
-//     Rc rc = vmBeginGroup(backup, info);  // now the server has a group for it, which nobody sees
+//     Rc rc = vmMeetServer(backup, u"KRVVM", news);
+//     VmObjInfo info;                   // what is known of the machine
+//     rc = vmBeginGroup(backup, info);  // now the server has a group for it, which nobody sees
 #pragma once
 
 #include "vm/backup/codes.h"
-#include "vm/mover/backup_context.h"
+#include "vm/mover/job_services.h"
 
 namespace zar {
 
@@ -23,6 +24,10 @@ struct LastBackupCheck {
         return {};
     }
 };
+
+// From here on the machine is ours, and the server has a place for it. rc::snapshotLater while another
+// process backs it up. `fsType` and `news`: see VmAddOrUpdateVmFilespace.
+Rc vmMeetServer(vmBackupData_t& backup, std::u16string_view fsType, VmFilespaceNews& news);
 
 // Before a backup goes on from the last one: whether that is whole. If not, VMVERIFYIFACTION says whether it
 // becomes a full one or fails.

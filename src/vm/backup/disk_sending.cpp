@@ -16,6 +16,7 @@
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
+#include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "vm/model/codes.h"
@@ -25,9 +26,9 @@
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"
 #include "vm/tables/control_files.h"
-#include "vm/tables/extent_recorder.h"
 #include "vm/tables/extents.h"
 #include "vm/tables/transactions.h"
+#include "vm/tables/volume_control.h"
 
 namespace zar {
 namespace {
@@ -41,10 +42,6 @@ struct DiskPlan {
     Areas changed;
     VmDiskInfo last;
 };
-
-bool isIncremental(const vmBackupData_t& backup) {
-    return backup.operation == VmOperation::incr || backup.operation == VmOperation::ifIncr;
-}
 
 // A change id means something only for the same content, and where the last backup has saved all of it.
 std::optional<MessageNumber> whyWhole(const VmDiskInfo& last, const DiskToSend& disk, MegablockNames names,
@@ -74,7 +71,7 @@ bool endsForTest(TestFlag flag) {
 
 Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
     plan.capacity = disk.reader->size() / diskSectorSize;
-    if (isIncremental(backup)) {
+    if (isIncremental(backup.operation)) {
         std::optional<VmDiskInfo> last;
         if (Rc rc = lastDiskInfo(backup, disk.number, last); rc.failed()) return rc;
         if (last) {
@@ -223,10 +220,8 @@ private:
     // A server that has no session left for it is no failure: the others do its part.
     Rc help() {
         vmAPISendData api;
-        bool libraryReady = true;
-        const Rc rc =
-            VmStartAPISession(backup_.session, api, libraryReady,
-                              {.application = backup_.application(), .options = backup_.sessionOptions});
+        const Rc rc = VmStartAPISession(
+            backup_.session, api, {.application = backup_.application(), .options = backup_.sessionOptions});
         if (backup_.api.compressesData()) api.setCompressionAllowedForData();
         if (rc.ok()) move(api);
         (void)api.endSession();
@@ -423,6 +418,18 @@ Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_vie
     // The server tells of its own disk in other words: this is the one with the tables.
     (void)vmPostStatusMessage(backup, VmMessageKind::error, 24477, backup.vmName, folder);
     return rc::vmBackupFailed;
+}
+
+Rc tellSent(vmBackupData_t& backup, const SentDisks& sent) {
+    const auto capacity = utFormatByteCount(sent.capacity), changed = utFormatByteCount(sent.bytes),
+               travelled = utFormatByteCount(backup.stats.transferred);
+    {
+        const SessionLock lock(*backup.session);
+        (void)cuLogEvent(eventTo::server, backup.session.get(), 12109, backup.vmName, capacity, changed,
+                         travelled);
+    }
+    return vmPostStatusMessage(backup, VmMessageKind::information, 12109, backup.vmName, capacity, changed,
+                               travelled);
 }
 
 void noteSent(const SentDisks& sent, VmOperation operation, VmObjInfo& info) {

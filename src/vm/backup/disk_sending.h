@@ -34,6 +34,8 @@ struct SentDisks {
 // The group of the backup is open. `folder`: of the machine's local tables.
 Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_view folder, SentDisks& sent);
 
+// To the server's log, and to who watches.
+Rc tellSent(vmBackupData_t& backup, const SentDisks& sent);
 // Into what the server keeps beside the backup.
 void noteSent(const SentDisks& sent, VmOperation operation, VmObjInfo& info);
 

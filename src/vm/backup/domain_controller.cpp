@@ -16,6 +16,7 @@
 #include "system/paths/file_removal.h"
 #include "vm/machine/machine_entry.h"
 #include "vm/model/host_functions.h"
+#include "vm/mover/object_info.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {
@@ -83,10 +84,9 @@ Rc IsDomainController(const viEntry& machine, const std::string& snapshot, const
 }
 
 std::uint8_t domainControllerGuestOf(const viEntry& machine) {
-    constexpr std::array guests{u"winLonghornGuest", u"winLonghorn64Guest", u"windows7Server64Guest",
-                                u"windows8Server64Guest"};
+    const auto& guests = domainControllerGuests;
     const auto found = std::ranges::find_if(
-        guests, [&](const char16_t* guest) { return StriCmp(machine.guestId.view(), guest) == 0; });
+        guests, [&](std::u16string_view guest) { return StriCmp(machine.guestId.view(), guest) == 0; });
     return found == guests.end() ? 0 : static_cast<std::uint8_t>(found - guests.begin() + 1);
 }
 

@@ -10,9 +10,6 @@
 
 namespace zar {
 
-// Its bit among the applications of a machine.
-inline constexpr std::uint64_t domainControllerBit = 128;
-
 // Without such an archive it is none. `folder`: for the archive on its way.
 Rc IsDomainController(const viEntry& machine, const std::string& snapshot, const MachineFolder& folder,
                       bool& isController);

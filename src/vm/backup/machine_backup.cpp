@@ -8,17 +8,13 @@
 #include "backup/codes.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
-#include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "options/statements/statement_matching.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
-#include "settings/current_options.h"
 #include "vm/backup/backup_chain.h"
-#include "vm/backup/backup_summary.h"
-#include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/domain_controller.h"
 #include "vm/backup/guest_applications.h"
@@ -26,12 +22,10 @@
 #include "vm/backup/side_objects.h"
 #include "vm/machine/capture.h"
 #include "vm/machine/descriptor.h"
-#include "vm/model/codes.h"
 #include "vm/model/machine_folder.h"
 #include "vm/model/task_status.h"
 #include "vm/mover/job_services.h"
-#include "vm/mover/lost_chunks.h"
-#include "vm/mover/session_start.h"
+#include "vm/mover/run_summary.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/object_names.h"
 #include "vm/tables/whole_files.h"
@@ -55,9 +49,8 @@ public:
         backup_.fsName = request.fsName.empty() ? vmFileSpaceOf(backup_.vmName) : request.fsName;
     }
     ~MachineBackup() override {
-        if (!testFlag(TEST_VMBACKUP_SAVE_LOCAL) && hasTurn_) (void)folder_.remove();
+        if (!testFlag(TEST_VMBACKUP_SAVE_LOCAL) && backup_.turn.isTaken()) (void)folder_.remove();
         (void)backup_.api.endSession();
-        if (backup_.libraryReady) (void)vmAPISendData::termDataMoverAPI();
     }
 
     Rc run() {
@@ -65,7 +58,10 @@ public:
         Rc rc = checkName();
         if (rc.ok() && machine_.isTemplate && !options_->vmEnableTemplateBackups)
             rc = tell(VmMessageKind::warning, 2045, rc::vmBackupFailed, backup_.vmName);
-        if (rc.ok()) rc = meetServer();
+        if (rc.ok()) {
+            describe();
+            rc = vmMeetServer(backup_, request_.fsName.empty() ? u"KRVVM" : u"VCDVM", filespace_);
+        }
         if (rc.ok() && vmIsPreview(*options_)) return vmOnlyLook(backup_);
         if (rc.ok()) {
             rc = protectApplications();
@@ -173,45 +169,19 @@ private:
         return tell(VmMessageKind::error, 9117, rc::vmBackupFailed, backup_.vmName, notInMachineNames);
     }
 
-    Rc meetServer() {
-        if (VmIsEncryptionEnabled(*request_.session)) return rc::enciphered;
-        // Another process that backs up the same machine ends soon.
-        if (Rc rc = backup_.turn.take(backup_.vmName); rc.failed()) return rc::snapshotLater;
-        hasTurn_ = true;
-        const auto start = [this] {
-            return VmStartAPISession(request_.session, backup_.api, backup_.libraryReady);
-        };
-        if (Rc rc = backup_.api.despiteLostLines(start); rc.failed()) return rc;
-        describe();
-        if (Rc rc =
-                VmAddOrUpdateVmFilespace(backup_, request_.fsName.empty() ? u"KRVVM" : u"VCDVM", filespace_);
-            rc.failed())
-            return rc;
-        if (Rc rc = VmVddkCleanupGroups(backup_.api, backup_.vmName, backup_.fsName, &backup_.turn);
-            rc.failed())
-            return rc;
-        if (Rc rc = VmSetDATAndCTLMgmtClasses(backup_); rc.failed()) return rc;
-        if (VmIsCompressionEnabled(backup_).failed())
-            return tell(VmMessageKind::information, 14164, rc::success, backup_.vmName);
-        return rc::success;
-    }
-
     // Nobody writes to a template: it is sent whole, and once for each state of its settings.
     Rc lookAtTemplate(bool& isUnchanged) {
         visdkVmDeviceOptions options;
         if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed())
             return rc;
         backup_.machine.changeVersion = toUtf16(options.changeVersion);
-        const bool isIncremental =
-            backup_.operation == VmOperation::incr || backup_.operation == VmOperation::ifIncr;
+        const bool goesOn = isIncremental(backup_.operation);
         // A backup together with others needs one of the same time.
-        isUnchanged = isIncremental && !request_.outcome && !filespace_.isNew &&
-                      !options.changeVersion.empty() &&
+        isUnchanged = goesOn && !request_.outcome && !filespace_.isNew && !options.changeVersion.empty() &&
                       filespace_.changeVersion == backup_.machine.changeVersion;
         vmBecomeFull(backup_);
         if (!isUnchanged)
-            return isIncremental ? tell(VmMessageKind::information, 2148, rc::success, backup_.vmName)
-                                 : rc::success;
+            return goesOn ? tell(VmMessageKind::information, 2148, rc::success, backup_.vmName) : rc::success;
         const Rc rc = markComplete();
         return rc.ok() ? tell(VmMessageKind::information, 2043, rc, backup_.vmName) : rc;
     }
@@ -363,10 +333,12 @@ private:
             {VmDisk::physicalMapping, options_->vmProcessVmWithPrdm, 1735, 1774, rc::diskIsMapped},
             {VmDisk::independent, options_->vmProcessVmWithIndependent, 1734, 1773, rc::diskIsIndependent},
             {VmDisk::tooLarge, options_->vmSkipMaxVirtualDisks && !applications_,
-             isPeriodic() ? MessageNumber(2695) : MessageNumber(2694), 2236, rc::diskTooLarge},
+             isPeriodic(backup_.operation) ? MessageNumber(2695) : MessageNumber(2694), 2236,
+             rc::diskTooLarge},
             {VmDisk::onNetwork, true, 24486, 24486, {}}};
         constexpr std::uint32_t ofPeriodic = 2;  // TB
-        const std::uint32_t limit = isPeriodic() || applications_ ? ofPeriodic : options_->vmMaxVirtualDisks;
+        const std::uint32_t limit =
+            isPeriodic(backup_.operation) || applications_ ? ofPeriodic : options_->vmMaxVirtualDisks;
         const std::uint64_t largest = std::uint64_t{limit} << 40;
         for (SnapshotDisk& disk : snapshot_.disks()) {
             if (disk.excluded & VmDisk::excludedByUser) continue;
@@ -385,10 +357,6 @@ private:
             if (rc.failed()) return rc;
         }
         return rc::success;
-    }
-
-    bool isPeriodic() const {
-        return backup_.operation == VmOperation::full || backup_.operation == VmOperation::incr;
     }
 
     Rc attempt() {
@@ -453,12 +421,8 @@ private:
     }
 
     Rc noteCompletion() {
-        if (Rc rc = markComplete(); rc.failed()) return rc;
-        log(12109, backup_.vmName, utFormatByteCount(sent_.capacity), utFormatByteCount(sent_.bytes),
-            utFormatByteCount(backup_.stats.transferred));
-        return tell(VmMessageKind::information, 12109, rc::success, backup_.vmName,
-                    utFormatByteCount(sent_.capacity), utFormatByteCount(sent_.bytes),
-                    utFormatByteCount(backup_.stats.transferred));
+        const Rc rc = markComplete();
+        return rc.ok() ? tellSent(backup_, sent_) : rc;
     }
 
     template <class... Inserts>
@@ -480,7 +444,6 @@ private:
     const Options options_;
     vmBackupData_t backup_;
     const MachineFolder folder_;  // for the tables of its disks on their way
-    bool hasTurn_ = false;        // nobody else works there
     vmVSphereTaskStatus task_;
     std::chrono::steady_clock::time_point asked_{};      // whether it is cancelled
     std::string onItsWay_;                               // to the server

@@ -1,6 +1,6 @@
 #include "vm/chains/disk_objects.h"
 
-#include "vm/tables/job_objects.h"
+#include "vm/tables/object_names.h"
 
 namespace zar {
 namespace {

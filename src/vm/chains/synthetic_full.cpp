@@ -15,7 +15,7 @@
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/restore/codes.h"
-#include "vm/restore/disk_groups.h"
+#include "vm/restore/disk_plan.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/control_files.h"
 #include "vm/tables/lookup_table.h"

@@ -6,7 +6,6 @@
 #include "disks/vhdx/disk_chain.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
-#include "platform/management/object_table.h"
 #include "platform/system_info.h"
 #include "vm/described/backup_note.h"
 #include "vm/described/folder_machines.h"
@@ -18,7 +17,7 @@ namespace {
 constexpr std::uint64_t running = 2, off = 3, isFine = 2;
 constexpr std::uint64_t notSupported = 1;  // what methods answer
 
-class FolderHost : public ObjectTable {
+class FolderHost : public ManagementNamespace {
 public:
     explicit FolderHost(const std::vector<FolderMachine>& all) {
         addHost();

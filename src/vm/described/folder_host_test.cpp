@@ -5,7 +5,6 @@
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/test_disks.h"
 #include "localdb/codes.h"
-#include "platform/management/object_table.h"
 #include "platform/security/access_list.h"
 #include "platform/text/text.h"
 #include "system/machine/test_network.h"
@@ -173,7 +172,7 @@ TEST_F(FolderHostTest, theHostTellsWhatItCouldGive) {
 }
 
 // A host whose one method begins a job.
-class JobHost : public ObjectTable {
+class JobHost : public ManagementNamespace {
 public:
     JobHost() {
         ManagementObject& job = add(u"Msvm_ConcreteJob", u"job");

@@ -9,7 +9,6 @@
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "disks/vhdx/disk_chain.h"
-#include "disks/vhdx/disk_paths.h"
 #include "filedata/codes.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"

@@ -1,22 +1,25 @@
 #include "vm/exported/exported_backup.h"
 
 #include <algorithm>
+#include <ctime>
 #include <map>
+#include <set>
 
 #include "backup/codes.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
-#include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
-#include "session/conversation/server_events.h"
+#include "platform/snapshots/snapshot_set.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
 #include "vm/backup/backup_chain.h"
-#include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
@@ -25,30 +28,91 @@
 #include "vm/exported/chain_reader.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"
-#include "vm/exported/folder_snapshot.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/work_folders.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
-#include "vm/mover/lost_chunks.h"
-#include "vm/mover/session_start.h"
+#include "vm/mover/run_summary.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/object_names.h"
 
 namespace zar {
 namespace {
 
+// The files of a machine's disks as they were at one moment, where the file system keeps snapshots. Elsewhere
+// they are read as they are, and hasChanged() tells whether somebody wrote to one meanwhile.
+class FolderSnapshot {
+public:
+    // Of the folders of these files. That there can be none is no failure.
+    Rc take(const std::vector<std::u16string>& files);
+
+    // The same file in the snapshot.
+    std::u16string ConvertPathToSnapshot(const std::u16string& path) const;
+    bool hasChanged() const;
+    std::int64_t time() const { return time_; }  // seconds since 1970
+
+private:
+    struct Seen {
+        std::u16string path;
+        std::uint64_t size = 0, time = 0;
+        friend bool operator==(const Seen&, const Seen&) = default;
+    };
+    static Seen look(const std::u16string& path);
+
+    std::unique_ptr<SnapshotSet> set_;
+    std::vector<Seen> seen_;
+    std::int64_t time_ = 0;
+};
+
+FolderSnapshot::Seen FolderSnapshot::look(const std::u16string& path) {
+    WIN32_FILE_ATTRIBUTE_DATA data;
+    if (!GetFileAttributesExW(path.c_str(), GetFileExInfoStandard, &data)) return {path};
+    return {path, std::uint64_t{data.nFileSizeHigh} << 32 | data.nFileSizeLow,
+            std::uint64_t{data.ftLastWriteTime.dwHighDateTime} << 32 | data.ftLastWriteTime.dwLowDateTime};
+}
+
+Rc FolderSnapshot::take(const std::vector<std::u16string>& files) {
+    std::map<std::u16string, std::set<std::string>> folders;  // by drive
+    for (const std::u16string& file : files) {
+        const std::u16string folder = file.substr(0, file.rfind(u'\\'));
+        const LinuxPath path(folder);
+        if (!path.error() && path.volume()) folders[path.volume()->name].insert(std::string(path.view()));
+    }
+    auto set = std::make_unique<SnapshotSet>();
+    DWORD error = 0;
+    for (const auto& [drive, below] : folders)
+        if (!error) error = set->add(drive, {below.begin(), below.end()});
+    time_ = std::time(nullptr);
+    if (!error) error = set->take();
+    if (error && error != ERROR_NOT_SUPPORTED)
+        (void)errorLogWrite(
+            nlMsgText(5250, "FolderSnapshot", psGetErrorText(error), error, __FILE__, __LINE__));
+    ZAR_TRACE(TR_VMBACK, "a snapshot of %u disk files: error %u\n", files.size(), error);
+    if (!error)
+        set_ = std::move(set);
+    else if (error != ERROR_NOT_SUPPORTED && error != ERROR_ACCESS_DENIED)
+        return TransWin32RC(error, u"FolderSnapshot::take()", SnapshotErrors::yes);
+    for (const std::u16string& file : files) seen_.push_back(look(ConvertPathToSnapshot(file)));
+    return {};
+}
+
+std::u16string FolderSnapshot::ConvertPathToSnapshot(const std::u16string& path) const {
+    if (set_)
+        for (const Snapshot& snapshot : set_->snapshots())
+            if (path.starts_with(snapshot.volume))
+                return snapshot.device + path.substr(snapshot.volume.size());
+    return path;
+}
+
+bool FolderSnapshot::hasChanged() const {
+    return std::ranges::any_of(seen_, [](const Seen& file) { return look(file.path) != file; });
+}
+
 struct DiskOnItsWay {
     std::uint32_t number = 0;
     std::u16string file;  // in the folder
     ChainReader reader;
 };
-
-std::u16string identityOf(const ChainReader& reader) {
-    WCHAR text[37];
-    reader.identity().ToText(text);
-    return text;
-}
 
 class ExportedBackup final : VmBackupHost {
 public:
@@ -65,9 +129,8 @@ public:
         backup_.fsName = vmFileSpaceOf(backup_.vmName);
     }
     ~ExportedBackup() override {
-        if (hasTurn_) static_cast<void>(folder_.remove());
+        if (backup_.turn.isTaken()) static_cast<void>(folder_.remove());
         static_cast<void>(backup_.api.endSession());
-        if (backup_.libraryReady) static_cast<void>(vmAPISendData::termDataMoverAPI());
     }
 
     Rc run() {
@@ -125,14 +188,6 @@ private:
     }
 
     Rc meetServer() {
-        if (VmIsEncryptionEnabled(*request_.session)) return rc::enciphered;
-        if (backup_.turn.take(backup_.vmName).failed()) return rc::snapshotLater;
-        hasTurn_ = true;
-        const auto start = [this] {
-            return VmStartAPISession(request_.session, backup_.api, backup_.libraryReady,
-                                     {.application = backup_.application()});
-        };
-        if (const Rc rc = backup_.api.despiteLostLines(start); rc.failed()) return rc;
         VmFsInfo& info = backup_.machine;
         info.uuid = machine_.guidName;
         info.proxyNodeName = request_.session->attr.names.node();
@@ -140,14 +195,7 @@ private:
         info.hypervisorType = 1;
         backup_.displayName = machine_.vssCaption;
         VmFilespaceNews news;
-        if (const Rc rc = VmAddOrUpdateVmFilespace(backup_, u"KRVVM", news); rc.failed()) return rc;
-        if (const Rc rc = VmVddkCleanupGroups(backup_.api, backup_.vmName, backup_.fsName, &backup_.turn);
-            rc.failed())
-            return rc;
-        if (const Rc rc = VmSetDATAndCTLMgmtClasses(backup_); rc.failed()) return rc;
-        return VmIsCompressionEnabled(backup_).failed()
-                   ? tell(VmMessageKind::information, 14164, backup_.vmName)
-                   : rc::success;
+        return vmMeetServer(backup_, u"KRVVM", news);
     }
 
     Rc openDisks() {
@@ -164,7 +212,7 @@ private:
                 (void)errorLogWrite(nlMsgText(24756, typedPathOf(opened->file), rc));
                 return rc;
             }
-            if (++identities[identityOf(opened->reader)] > 1) return rc::sameIdentity;
+            if (++identities[opened->reader.identity().ToText()] > 1) return rc::sameIdentity;
             backup_.machineSize += opened->reader.size();
             disks_.push_back(std::move(opened));
         }
@@ -186,7 +234,7 @@ private:
             next = std::max(next, number + 1);
         }
         for (const auto& disk : disks_) {
-            const auto found = known.find(identityOf(disk->reader));
+            const auto found = known.find(disk->reader.identity().ToText());
             disk->number = found == known.end() ? next++ : found->second;
         }
         backup_.machine.nextHardDisk = backup_.nextHardDisk = static_cast<std::uint16_t>(next);
@@ -289,7 +337,7 @@ private:
         sent_ = {};
         for (const auto& disk : disks_) {
             const DiskToSend wanted{.number = disk->number,
-                                    .uuid = identityOf(disk->reader),
+                                    .uuid = disk->reader.identity().ToText(),
                                     .changeId = toUtf16(disk->reader.changeId()),
                                     .location = disk->file,
                                     .reader = &disk->reader};
@@ -317,14 +365,7 @@ private:
                       failure.result());
             static_cast<void>(tell(VmMessageKind::warning, 24471, backup_.vmName));
         }
-        const auto capacity = utFormatByteCount(sent_.capacity), changed = utFormatByteCount(sent_.bytes),
-                   sent = utFormatByteCount(backup_.stats.transferred);
-        {
-            const SessionLock lock(*request_.session);
-            (void)cuLogEvent(eventTo::server, request_.session.get(), 12109, backup_.vmName, capacity,
-                             changed, sent);
-        }
-        return tell(VmMessageKind::information, 12109, backup_.vmName, capacity, changed, sent);
+        return tellSent(backup_, sent_);
     }
 
     template <class... Inserts>
@@ -336,7 +377,6 @@ private:
     const Options options_;
     vmBackupData_t backup_;
     const MachineFolder folder_;  // for the tables of its disks on their way
-    bool hasTurn_ = false;        // nobody else works there
     std::unique_ptr<HyperVApi> host_;
     WMIVM machine_;
     FolderSnapshot snapshot_;

@@ -21,17 +21,16 @@
 #include "vm/described/hyperv_api.h"
 #include "vm/described/new_folder.h"
 #include "vm/exported/codes.h"
-#include "vm/exported/configuration_files.h"
 #include "vm/exported/description.h"
 #include "vm/exported/replaced_files.h"
 #include "vm/model/machine_folder.h"
+#include "vm/mover/run_summary.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/backup_contents.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_plan.h"
 #include "vm/restore/disk_transfer.h"
-#include "vm/restore/restore_summary.h"
 
 namespace zar {
 namespace {
@@ -81,22 +80,15 @@ public:
     explicit Run(restoreObj& restObj, const restoreSpec& spec)
         : restObj_(restObj), spec_(spec), options_(restObj.options) {
         api_.reopensBy([this] {
-            return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
-                                       vmNameOf(spec_.srcFileSpec.fs.str()),
+            return VmRestartAPISession(api_, restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()),
                                        {.disableDedup = true, .application = hyperVApplication});
         });
-    }
-    ~Run() {
-        if (!libraryReady_) return;
-        static_cast<void>(api_.endSession());
-        static_cast<void>(vmAPISendData::termDataMoverAPI());
     }
 
     // Whether it is a machine of this kind.
     Rc begin(bool& isOurs);
     Rc run() {
-        const RestoreSummary summary(*restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()),
-                                     RestoreSummary::Host::folder);
+        const RestoreSummary summary(*restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()), u"Hyper-V");
         summary.tellBegin();
         const Rc rc = bringBack();
         summary.tellEnd(restored_, rc);
@@ -123,7 +115,6 @@ private:
     const restoreSpec& spec_;
     const Options options_;
     vmAPISendData api_;
-    bool libraryReady_ = false;
     BackupContents backup_;
     MachineDescription machine_;
     std::u16string parent_, name_;
@@ -135,16 +126,13 @@ private:
 
 Rc Run::begin(bool& isOurs) {
     isOurs = false;
-    const auto start = [this] {
-        return VmStartAPISession(restObj_.sessP, api_, libraryReady_, {.disableDedup = true});
-    };
+    const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, {.disableDedup = true}); };
     if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     if (const Rc rc = vmLiesInFolder(api_, std::u16string(spec_.srcFileSpec.fs.str()), isOurs);
         rc.failed() || !isOurs)
         return rc;
     static_cast<void>(api_.endSession());  // the server takes it for another product's
-    return VmStartAPISession(restObj_.sessP, api_, libraryReady_,
-                             {.disableDedup = true, .application = hyperVApplication});
+    return VmStartAPISession(restObj_.sessP, api_, {.disableDedup = true, .application = hyperVApplication});
 }
 
 // Configuration and tables are there before anything is touched.
@@ -331,16 +319,6 @@ void Run::fitToHost(const std::u16string& place) const {
 
 }  // namespace
 
-void ExportedRestore::join(BackupKinds&, RestoreKinds& restores) {
-    RestoreKind*& kind = restores.kinds[RestoreFunc::vm];
-    others_ = std::exchange(kind, this);
-}
-
-Rc ExportedRestore::buildList(restoreObj&, restoreSpec& spec) {
-    spec.objectsAdded = true;
-    return {};
-}
-
 Rc ExportedRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     for (restoreSpec* const spec : unit) {
         Rc rc;
@@ -350,7 +328,7 @@ Rc ExportedRestore::process(restoreObj& restObj, std::span<restoreSpec* const> u
             rc = run.begin(isOurs);
             if (rc.ok() && isOurs) rc = run.run();
         }
-        if (rc.ok() && !isOurs) rc = others_ ? others_->process(restObj, {&spec, 1}) : rc::notRestorable;
+        if (rc.ok() && !isOurs) rc = MachineRestore::process(restObj, {&spec, 1});
         if (rc.failed()) return rc;
     }
     return {};

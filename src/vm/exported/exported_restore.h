@@ -2,22 +2,14 @@
 // each of its disks. It takes its name when everything is in it; an old one goes last.
 #pragma once
 
-#include "backup/backup_kind.h"
-#include "restore/restore_kind.h"
+#include "vm/restore/machine_restore.h"
 
 namespace zar {
 
-// Machines of this computer's own host stay with the kind that was there before.
-class ExportedRestore final : public RestoreKind {
+// Machines of this computer's own host come back there.
+class ExportedRestore final : public MachineRestore {
 public:
-    void join(BackupKinds& backups, RestoreKinds& restores);
-
-    Names names() const override { return Names::asTheyAre; }
-    Rc buildList(restoreObj& restObj, restoreSpec& spec) override;
     Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;
-
-private:
-    RestoreKind* others_ = nullptr;
 };
 
 }  // namespace zar

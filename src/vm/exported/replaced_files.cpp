@@ -8,7 +8,6 @@
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "disks/vhdx/disk_chain.h"
-#include "disks/vhdx/disk_paths.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"

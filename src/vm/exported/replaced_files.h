@@ -6,8 +6,8 @@
 
 #include "base/rc.h"
 #include "vm/described/folder_machines.h"
-#include "vm/exported/description.h"
 #include "vm/described/new_folder.h"
+#include "vm/exported/description.h"
 
 namespace zar {
 

@@ -9,13 +9,16 @@
 #include <memory>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/snapshots/sqlite_writer.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
+#include "session/conversation/server_events.h"
 #include "vm/files_back/codes.h"
-#include "vm/files_back/restored_names.h"
 
 namespace zar {
 namespace {
@@ -272,6 +275,24 @@ private:
     bool isDatabase_ = false;
 };
 
+// How long the stamp at the beginning of this text is; 0 for none.
+std::size_t stampLength(std::string_view text) {
+    constexpr std::string_view form = ".0000-00-00-00-00-00";
+    if (text.size() < form.size()) return 0;
+    for (std::size_t i = 0; i < form.size(); ++i)
+        if (form[i] == '0' ? !isAsciiDigit(text[i]) : text[i] != form[i]) return 0;
+    std::size_t end = form.size();
+    if (end + 1 < text.size() && text[end] == '_' && isAsciiDigit(text[end + 1]))
+        for (++end; end < text.size() && isAsciiDigit(text[end]);) ++end;
+    return end;
+}
+
+// 0, 8 when some objects failed, 12 when all did.
+std::int32_t FLRRCToCompletionCode(Rc rc, std::size_t failed) {
+    constexpr std::int32_t someFailed = 8, nothingDone = 12;
+    return rc.failed() ? nothingDone : failed ? someFailed : 0;
+}
+
 }  // namespace
 
 const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
@@ -294,9 +315,7 @@ Rc followLinksOfMachine(const vmFileLevelRestoreDataSet& dataSet, std::string& s
             top = volume.MountDir;
     if (source == top) return {};
     const DWORD error = findBelow(top, source.substr(top.size()), source);
-    return error == 0                     ? rc::success
-           : error == ERROR_ACCESS_DENIED ? rc::accessDenied
-                                          : rc::notFound;
+    return error == 0 ? rc::success : error == ERROR_ACCESS_DENIED ? rc::accessDenied : rc::notFound;
 }
 
 bool isDrive(const vmFileLevelRestoreVolumeData& volume) {
@@ -371,6 +390,29 @@ Rc scanFiles(const std::string& root, std::string_view pattern,
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
                   FilesBackResult& result) {
     return Bringing(way, request, progress, result).run();
+}
+
+std::string stripRestoreDateSuffix(std::string_view name) {
+    for (std::size_t at = name.find('.'); at != name.npos; at = name.find('.', at + 1))
+        if (stampLength(name.substr(at)) != 0)
+            return std::string(name.substr(0, at)) + std::string(name.substr(name.rfind('.')));
+    return std::string(name);
+}
+
+std::string datedRestoreName(std::string_view name, std::int64_t changed, unsigned number) {
+    const dsHostDate date = dateToHost(dateFromTime(changed));
+    std::string stamp = formatNarrow(".%.4d-%.2d-%.2d-%.2d-%.2d-%.2d", date.year, date.month, date.day,
+                                     date.hour, date.minute, date.second);
+    if (number > 0) stamp += '_' + std::to_string(number);
+    const std::size_t dot = std::min(name.find('.'), name.size());
+    return std::string(name.substr(0, dot)) + stamp + std::string(name.substr(dot));
+}
+
+void FLRExtendedSummary::FLRFinishExtendedSummaryTable(const FilesBackResult& result, Rc rc) {
+    tellEnd({u"File Restore", u"VMware", FLRRCToCompletionCode(rc, result.failed.size()), result.bytes,
+             result.files, rc.ok() ? result.files - result.filesFailed : 0,
+             rc.ok() ? result.filesFailed : result.files},
+            eventTo::server | eventTo::machineLog);
 }
 
 }  // namespace zar

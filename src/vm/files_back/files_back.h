@@ -12,6 +12,7 @@
 #include "base/rc.h"
 #include "vm/files_back/guest_way.h"
 #include "vm/mount/mount_records.h"
+#include "vm/mover/run_summary.h"
 
 namespace zar {
 
@@ -66,5 +67,29 @@ using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;
 // All of it or nothing, but for what `failed` and `reduced` name.
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
                   FilesBackResult& result);
+
+// Files that come back beside others: "report.doc" becomes "report.2015-03-02-10-20-30.doc", by the time of
+// the one from the backup. Names are single ones, without their folders.
+
+// "report.2015-03-02-10-20-30_2.doc" is "report.doc"; a name whose stamp is its end stays as it is.
+std::string stripRestoreDateSuffix(std::string_view name);
+
+// The candidate with this number, from 0 on, for a name without a stamp.
+std::string datedRestoreName(std::string_view name, std::int64_t changed, unsigned number);
+
+// What the server's log says of files that went back into a machine: one message when it begins, and one when
+// it ends, with what was restored and what failed. A server that can't be told changes nothing of that.
+//
+//     FLRExtendedSummary summary(u"web", *session);
+//     summary.FLRStartExtendedSummaryTable();
+//     summary.FLRFinishExtendedSummaryTable(result, rc);
+class FLRExtendedSummary : RestoreSummary {
+public:
+    FLRExtendedSummary(std::u16string_view machine, SessionObject& session)
+        : RestoreSummary(session, machine, u"VMware - File Restore") {}
+
+    void FLRStartExtendedSummaryTable() { tellBegin(); }
+    void FLRFinishExtendedSummaryTable(const FilesBackResult& result, Rc rc);
+};
 
 }  // namespace zar

@@ -5,7 +5,6 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "vm/files_back/codes.h"
-#include "vm/files_back/restored_names.h"
 
 namespace zar {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "vm/files_back/guest_shell.h"
-#include "vm/files_back/network_way.h"
+#include "vm/files_back/guest_way.h"
 
 namespace zar {
 

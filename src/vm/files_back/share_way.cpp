@@ -13,7 +13,9 @@
 #include "platform/processes/process.h"
 #include "platform/processes/threads.h"
 #include "platform/text/text.h"
+#include "session/sign_on/password_utilities.h"
 #include "system/codes.h"
+#include "vm/described/volumes_and_shares.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
 
@@ -60,6 +62,21 @@ bool isMachineOf(RemoteShare& systemDrive, const std::string& root) {
         return entry.name.size() == longName &&
                std::filesystem::is_regular_file(root + '/' + keys + '/' + entry.name, error);
     });
+}
+
+// That of an administrator of the domain, if there is one.
+bool findDomainLogin(StoredLogin& login) {
+    return pswdFGetOtherPswd(StoredKind::domain, u"LOCALHOST", login).ok() && !login.userId.empty() &&
+           !login.password.empty();
+}
+
+Rc connect(WMIGetVolumes& shares, const std::string& host) {
+    StoredLogin login;
+    if (!findDomainLogin(login)) {
+        ZAR_TRACE(TR_VMRESTFILE, "%s: Error, could not find the domain credentials.\n", __func__);
+        return rc::noDomainLogin;
+    }
+    return shares.connect(toUtf16(host), login.userId, login.password);
 }
 
 }  // namespace
@@ -148,6 +165,23 @@ void ShareWay::removeAll(const std::string& path) {
     }
     if (drive_.remove(below(path), RemoteShare::Kind::folder) != ERROR_SUCCESS)
         (void)drive_.remove(below(path), RemoteShare::Kind::file);
+}
+
+Rc vmNetworkShareUtils::createShare(const std::string& name, const std::string& path,
+                                    std::u16string_view account) {
+    if (names_.contains(name)) return {};
+    WMIGetVolumes shares;
+    Rc rc = connect(shares, host_);
+    if (rc.ok()) rc = shares.CreateShare(name, path, account);
+    ZAR_TRACE(TR_VMRESTFILE, "%s: CreateShare returned rc = %d\n", __func__, rc.number());
+    if (rc.ok()) names_.insert(name);
+    return rc;
+}
+
+vmNetworkShareUtils::~vmNetworkShareUtils() {
+    WMIGetVolumes shares;
+    if (names_.empty() || connect(shares, host_).failed()) return;
+    for (const std::string& name : names_) (void)shares.DeleteShare(name);
 }
 
 Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin& login,

@@ -3,11 +3,14 @@
 #pragma once
 
 #include <memory>
+#include <set>
+#include <string>
+#include <string_view>
 
+#include "base/rc.h"
 #include "platform/network/remote_share.h"
 #include "session/sign_on/password_file.h"
-#include "vm/files_back/guest_shares.h"
-#include "vm/files_back/network_way.h"
+#include "vm/files_back/guest_way.h"
 #include "vm/mount/mount_records.h"
 
 namespace zar {
@@ -30,6 +33,24 @@ protected:
 
 private:
     RemoteShare& drive_;
+};
+
+// Shares of a Windows machine's drives, each for one account that has no right to the drive's own. They are
+// made with the login of an administrator of the domain ('zarc set password -type=domain LOCALHOST USER'),
+// and go with this object.
+class vmNetworkShareUtils {
+public:
+    explicit vmNetworkShareUtils(std::string host) : host_(std::move(host)) {}
+    ~vmNetworkShareUtils();
+    vmNetworkShareUtils(const vmNetworkShareUtils&) = delete;
+    vmNetworkShareUtils& operator=(const vmNetworkShareUtils&) = delete;
+
+    // One that is there already is not made again. rc::noDomainLogin without a login for it.
+    Rc createShare(const std::string& name, const std::string& path, std::u16string_view account);
+
+private:
+    const std::string host_;
+    std::set<std::string> names_;
 };
 
 // A drive of a machine, by its administrative share: rc::authenticationFailure for a login that may not,

@@ -40,7 +40,7 @@ constexpr std::uint32_t isGroup = 16;
 
 GroupBackup::GroupBackup(std::shared_ptr<SessionObject> session, MachineGroup& group)
     : session_(std::move(session)), group_(group), time_(VmFormatTimeStamp()) {
-    api_.reopensBy([this] { return VmRestartAPISession(api_, session_, libraryReady_, group_.name()); });
+    api_.reopensBy([this] { return VmRestartAPISession(api_, session_, group_.name()); });
     for (const std::u16string& name : group.machines()) members_.push_back({name, group.fileSpaceOf(name)});
 }
 
@@ -49,7 +49,6 @@ GroupBackup::~GroupBackup() {
     api_.reopensBy({});  // nobody waits any more
     if (leader_ != 0) static_cast<void>(VmDeleteOpenGroups(api_, apiQuery::openGroups, leaderName()));
     static_cast<void>(api_.endSession());
-    if (libraryReady_) static_cast<void>(vmAPISendData::termDataMoverAPI());
 }
 
 VmObjectName GroupBackup::leaderName() const {
@@ -68,7 +67,7 @@ Rc GroupBackup::BackupVAppInfo() {
                                  session_->attr.names.node()));
     nlPrintf(2099);
     if (VmIsEncryptionEnabled(*session_)) return rc::enciphered;
-    if (const Rc rc = VmStartAPISession(session_, api_, libraryReady_); rc.failed()) return rc;
+    if (const Rc rc = VmStartAPISession(session_, api_); rc.failed()) return rc;
     if (const Rc rc = addOrUpdateVappFilespace(); rc.failed()) return rc;
     if (const Rc rc = createVAppTopLevelObjects(); rc.failed()) return rc;
     if (const Rc held = group_.EnableMaintenance(); held.failed()) return held;

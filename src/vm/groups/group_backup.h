@@ -65,7 +65,6 @@ private:
     const std::shared_ptr<SessionObject> session_;
     MachineGroup& group_;
     vmAPISendData api_;
-    bool libraryReady_ = false;
     std::u16string mgmtClass_, time_;
     bool rebinds_ = false;  // what earlier backups have left follows the class
     std::uint64_t leader_ = 0;

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "vm/model/guest_limits.h"
+#include "vm/model/machine_records.h"
 
 namespace zar {
 
@@ -11,6 +11,9 @@ namespace zar {
 inline constexpr int deepestGuestFolder = 100;
 
 // Whether a name that a guest tells may become one here: a single component, and no way out.
-bool isPlainGuestName(std::string_view name);
+inline bool isPlainGuestName(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
+}
 
 }  // namespace zar

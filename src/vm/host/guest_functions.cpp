@@ -127,7 +127,6 @@ Rc visdkListProcessesInGuest(VimBinding* binding, Reference vm, const std::strin
         if (rc.failed()) continue;
         if (known == exitCodes.end()) exitCodes[{vm, process}] = ended.exitCode;
         info->exitCode = store->keep(exitCodes[{vm, process}]);
-        info->endTime = store->keep(std::int64_t{0});
     }
     answer = host::answer(store, found);
     return {};

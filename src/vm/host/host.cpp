@@ -16,8 +16,6 @@ Host::Host() : inventory(computerName()) {
     content_.about = &about_;
     content_.rootFolder = inventory.root;
     content_.viewManager = inventory.find("ViewManager", "ViewManager", "", nullptr);
-    content_.fileManager = inventory.find("FileManager", "FileManager", "", nullptr);
-    content_.licenseManager = inventory.find("LicenseManager", "LicenseManager", "", nullptr);
 }
 
 Rc Host::connect(const std::string& address) {
@@ -81,15 +79,5 @@ std::int8_t powerStateOf(virDomain* domain) {
             return host::powerState::unknown;
     }
 }
-
-DescribedMachine::DescribedMachine(Host& host, virDomain* domain, const Datastores& datastores)
-    : text_([&] {
-          LibvirtText text(virDomainGetXMLDesc(domain, withSecrets));
-          if (!text) text.reset(virDomainGetXMLDesc(domain, nextStart));  // who may only read
-          return std::string(text ? text.get() : "");
-      }()),
-      tree_(text_),
-      source_{domain, tree_.root(), disksOf(tree_.root(), host.connection.get()), datastores,
-              [&host](const std::string& name) -> Reference { return host.datastore(name); }} {}
 
 }  // namespace zar

@@ -40,17 +40,4 @@ private:
 
 std::int8_t powerStateOf(virDomain* domain);  // host::powerState
 
-// A machine with its XML, as it will be at its next start.
-class DescribedMachine {
-public:
-    DescribedMachine(Host& host, virDomain* domain, const Datastores& datastores);
-    const MachineSource& source() const { return source_; }
-    const std::string& text() const { return text_; }
-
-private:
-    std::string text_;
-    XmlTree tree_;
-    MachineSource source_;
-};
-
 }  // namespace zar

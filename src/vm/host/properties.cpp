@@ -9,7 +9,6 @@
 #include "vm/host/machines/host_things.h"
 #include "vm/host/machines/machine_text.h"
 #include "vm/host/machines/moment.h"
-#include "vm/model/machine_marks.h"
 
 namespace zar {
 namespace {
@@ -18,24 +17,20 @@ namespace {
 class MachineQuestion {
 public:
     MachineQuestion(Host& host, const InventoryObject& machine, host::ObjectStore& store)
-        : host_(host), store_(store), datastores_(host.connection.get()), domain_(host.domainOf(&machine)) {
-        if (domain_) machine_.emplace(host, domain_.get(), datastores_);
-    }
-    bool isThere() const { return machine_ && machine_->source().xml; }
+        : host_(host), store_(store), datastores_(host.connection.get()), domain_(host.domainOf(&machine)) {}
+    bool isThere() const { return bool(source_.xml); }
 
     host::HostObject* answer(std::string_view path) {
-        const MachineSource& source = machine_->source();
         if (path == "config") return configuration();
-        if (path == "summary.config") return summaryOf(source, store_);
-        if (path == "config.files") return configurationOf(source, store_)->files;
+        if (path == "summary.config") return summaryOf(source_, store_);
         if (path == "config.hardware.device") {
             auto* const devices = store_.make<host::ArrayOfVirtualDevice>();
-            devices->devices = devicesOf(source, store_);
+            devices->devices = devicesOf(source_, store_);
             return devices;
         }
         if (path == "config.hardware") {
-            host::VirtualHardware* const hardware = configurationOf(source, store_)->hardware;
-            hardware->device = devicesOf(source, store_);
+            host::VirtualHardware* const hardware = configurationOf(source_, store_)->hardware;
+            hardware->device = devicesOf(source_, store_);
             return hardware;
         }
         if (path == "runtime") {
@@ -54,10 +49,10 @@ public:
 
 private:
     host::HostObject* configuration() {
-        host::VirtualMachineConfigInfo* const info = configurationOf(machine_->source(), store_);
-        info->extraConfig = packed(machine_->text(), store_);
-        HostThings::remember(machine_->source().xml);
-        if (machine_->source().xml["devices"]["tpm"]["backend"].get("type") == "emulator") {
+        host::VirtualMachineConfigInfo* const info = configurationOf(source_, store_);
+        info->extraConfig = packed(text_, store_);
+        HostThings::remember(source_.xml);
+        if (source_.xml["devices"]["tpm"]["backend"].get("type") == "emulator") {
             auto* const setting = info->extraConfig.emplace_back(store_.make<host::OptionValue>());
             setting->key = host::ownTpm;
             setting->value = store_.text("yes");
@@ -79,11 +74,22 @@ private:
         return guest;
     }
 
+    // As it will be at its next start.
+    std::string description() const {
+        LibvirtText text(domain_ ? virDomainGetXMLDesc(domain_.get(), withSecrets) : nullptr);
+        if (domain_ && !text) text.reset(virDomainGetXMLDesc(domain_.get(), nextStart));  // who may only read
+        return text ? text.get() : "";
+    }
+
     Host& host_;
     host::ObjectStore& store_;
-    Datastores datastores_;
-    Domain domain_;
-    std::optional<DescribedMachine> machine_;
+    const Datastores datastores_;
+    const Domain domain_;
+    const std::string text_ = description();
+    const XmlTree tree_{text_};
+    const MachineSource source_{
+        domain_.get(), tree_.root(), disksOf(tree_.root(), host_.connection.get()), datastores_,
+        [this](const std::string& name) -> Reference { return host_.datastore(name); }};
 };
 
 host::HostObject* ofComputer(std::string_view path, host::ObjectStore& store) {
@@ -93,12 +99,6 @@ host::HostObject* ofComputer(std::string_view path, host::ObjectStore& store) {
         return config;
     }
     if (path == "config.product.apiVersion") return store.text("6.0");
-    if (path == "runtime") {
-        auto* const runtime = store.make<host::HostRuntimeInfo>();
-        runtime->connectionState = "connected";
-        runtime->powerState = "poweredOn";
-        return runtime;
-    }
     return nullptr;
 }
 
@@ -120,7 +120,6 @@ host::HostObject* ofDatastore(Host& host, const InventoryObject& object, std::st
 
 host::HostObject* plainProperty(Host& host, const InventoryObject& object, std::string_view path,
                                 host::ObjectStore& store) {
-    if (path == "name") return store.text(object.name);
     if (object.type == "HostSystem") return ofComputer(path, store);
     if (object.type == "Datastore") return ofDatastore(host, object, path, store);
     return nullptr;
@@ -134,8 +133,6 @@ const InventoryObject* referenceOf(Host& host, const InventoryObject& object, st
     if (path == "owner") return inventory.computer;
     if (path == "environmentBrowser")
         return inventory.find("EnvironmentBrowser", "envbrowser", "", inventory.computer);
-    if (path == "configManager.storageSystem")
-        return inventory.find("HostStorageSystem", "storageSystem", "", inventory.system);
     return nullptr;
 }
 
@@ -156,9 +153,7 @@ Rc visdkGetObjectProperties(VimBinding* binding, Reference reference, std::int32
     }
     for (const std::string& path : paths) {
         const host::HostObject* value = referenceOf(host, object, path);
-        if (!value)
-            value =
-                machine && path != "name" ? machine->answer(path) : plainProperty(host, object, path, *store);
+        if (!value) value = machine ? machine->answer(path) : plainProperty(host, object, path, *store);
         if (!value) continue;
         auto* const property = store->make<host::DynamicProperty>();
         property->name = path;

@@ -11,9 +11,4 @@ namespace zar {
 Rc visdkQueryVmForDeviceOptions(VimBinding* binding, Reference vm, visdkVmDeviceOptions& options,
                                 MacAddress* lowest);
 
-// Adds the devices that can be made again. What has its content from elsewhere, as a CD that lies in a file,
-// becomes an empty drive.
-Rc visdkProcessVmDeviceVector(VimBinding* binding, const std::vector<host::VirtualDevice*>& devices,
-                              visdkVmDeviceOptions& options, MacAddress* lowest);
-
 }  // namespace zar

@@ -163,11 +163,13 @@ TEST_F(Hosts, tellAllOfAMachine) {
         visdkQueryVmForDeviceOptions(&binding_, reference("VirtualMachine", "web"), options_, &lowest).ok());
     properties.reset();
     EXPECT_EQ(options_.name, "web");
-    EXPECT_EQ(options_.firmware, "efi");
+    EXPECT_EQ(*options_.settings.firmware, "efi");
     EXPECT_EQ(options_.numCPUs, 3);
     EXPECT_EQ(options_.memoryMB, 1024);
-    EXPECT_EQ(options_.memoryAllocation.sharesNum, 7);
-    EXPECT_EQ(options_.extraConfig, (std::vector<std::pair<std::string, std::string>>{{"a", "b"}}));
+    EXPECT_EQ(options_.settings.memoryAllocation->shares->shares, 7);
+    ASSERT_EQ(options_.settings.extraConfig.size(), 1u);  // the others are no text
+    EXPECT_EQ(options_.settings.extraConfig[0]->key, "a");
+    EXPECT_EQ(as<XsdString>(options_.settings.extraConfig[0]->value)->text, "b");
     EXPECT_EQ(toUtf8(lowest.view()), "52:54:00:00:00:01");
     std::string kinds;
     for (const visdkVirtualDevice& one : options_.devices)
@@ -188,7 +190,7 @@ TEST_F(Hosts, makeAMachineAnew) {
     options_.name = "web";
     options_.datacenterName = "ha-datacenter";
     options_.vmPathName = "[ssd] web/web.xml";
-    options_.firmware = "efi";
+    options_.settings.firmware = options_.devices.store.keep(std::string("efi"));
     for (const char* const label : {"Hard Disk 10", "Hard Disk 2"}) {
         visdkVirtualDevice& disk = *options_.devices.add(DeviceKind::flatDisk);
         disk.device->deviceInfo = options_.devices.store.make<Description>();

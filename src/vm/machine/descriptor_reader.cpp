@@ -25,7 +25,6 @@ private:
     Rc virtualSystem();
     Rc virtualSystemLine();
     bool identity();
-    bool setting();
     bool block();
     Rc extraConfig();
     Rc operatingSystem();
@@ -34,44 +33,54 @@ private:
     Rc quantity(int kind);
     Rc device(visdkVirtualDevice& device);
     void deriveStatus(visdkVirtualDevice& device) const;
-    void worldWideNames(std::optional<std::vector<std::int64_t>>& names);
+    void worldWideNames(std::vector<std::int64_t>& names);
+    void cpuFeatureMask();
     void bootOptions();
 
     // The result of a block that may be missing its end.
     Rc lines(std::string_view tag, auto&& visit) { return in_.eachLineOf(tag, visit) ? Rc() : rc::refused; }
-    void settings(std::string_view tag, auto& record) {
-        (void)in_.eachLineOf(tag, [&] {
-            bool found = false;
-            eachSetting(record, [&](std::string_view name, auto& ours, auto...) {
-                found = found || in_.read(name, ours);
-            });
+    // Whether the line is one of the group's settings.
+    bool setting(auto& group) {
+        bool found = false;
+        eachSetting(group, [&](std::string_view tag, auto member) {
+            if (found || tag != in_.tag()) return;
+            found = true;
+            if constexpr (requires { worldWideNames(group.*member); })
+                worldWideNames(group.*member);
+            else if (const std::optional<std::string_view> text = in_.value())
+                set(holderOf(group, member, &store_)->*member, *text);
         });
+        return found;
     }
-    template <class Record>
-    void list(std::string_view tag, std::string_view itemTag, std::optional<std::vector<Record>>& records) {
-        std::vector<Record> all;
-        if (in_.eachLineOf(tag, [&] {
-                if (in_.tag() == itemTag) settings(itemTag, all.emplace_back());
-            }))
-            records = std::move(all);
+    void settings(std::string_view tag, auto& group) {
+        (void)in_.eachLineOf(tag, [&] { (void)setting(group); });
+    }
+    // A group of settings for each item of a list; false when its end is missing.
+    bool list(std::string_view tag, std::string_view itemTag, auto&& add) {
+        return in_.eachLineOf(tag, [&] {
+            if (in_.tag() == itemTag) settings(itemTag, add());
+        });
     }
     template <class Value, class Part>
     bool property(visdkVirtualDevice& device, std::string_view tag, Value Part::*member) {
         if (tag != in_.tag()) return false;
         const std::optional<std::string_view> text = in_.value();
-        Part* const part = text ? partOf(device, member, &options_.devices.store) : nullptr;
+        Part* const part = text ? partOf(device, member, &store_) : nullptr;
         if (!part) return false;
-        if constexpr (std::is_pointer_v<Value>) {
-            using Plain = std::remove_cv_t<std::remove_pointer_t<Value>>;
-            part->*member = options_.devices.store.keep(OvfReader::valueOf<Plain>(*text));
-        } else {
-            part->*member = OvfReader::valueOf<Value>(*text);
-        }
+        set(part->*member, *text);
         return true;
+    }
+    template <class Value>
+    void set(Value& value, std::string_view text) {
+        if constexpr (std::is_pointer_v<Value>)
+            value = store_.keep(OvfReader::valueOf<std::remove_cv_t<std::remove_pointer_t<Value>>>(text));
+        else
+            value = OvfReader::valueOf<Value>(text);
     }
 
     OvfReader in_;
     visdkVmDeviceOptions& options_;
+    host::ObjectStore& store_ = options_.devices.store;
     // Disks have it from the last device that named one.
     std::int32_t fileOperation_ = host::fileOperation::create;
 };
@@ -134,91 +143,108 @@ bool Reader::identity() {
     return in_.read("krv:VmTemplate", options_.isTemplate);
 }
 
-void Reader::worldWideNames(std::optional<std::vector<std::int64_t>>& names) {
+void Reader::worldWideNames(std::vector<std::int64_t>& names) {
     const std::string tag(in_.tag());
     (void)in_.eachLineOf(tag, [&] {
         std::int64_t name = 0;
-        if (!in_.read("krv:WorldWideName", name)) return;
-        if (!names) names.emplace();
-        names->push_back(name);
+        if (in_.read("krv:WorldWideName", name)) names.push_back(name);
     });
 }
 
-bool Reader::setting() {
-    bool found = false;
-    eachSetting<host::VirtualMachineConfigInfo, host::VirtualHardware>(
-        options_, [&](std::string_view tag, auto& ours, auto) {
-            if (found || tag != in_.tag()) return;
-            found = true;
-            if constexpr (std::is_same_v<decltype(ours), std::optional<std::vector<std::int64_t>>&>)
-                worldWideNames(ours);
-            else
-                (void)in_.read(tag, ours);
-        });
-    return found;
+// Null for a name that no device has.
+host::VirtualMachineBootOptionsBootableDevice* bootDevice(std::string_view name, std::string_view key,
+                                                          host::ObjectStore& store) {
+    using namespace host;
+    const auto withKey = [&](auto* device) {
+        device->deviceKey = OvfReader::valueOf<std::int32_t>(key);
+        return device;
+    };
+    if (name == "BootableDiskDevice")
+        return withKey(store.make<VirtualMachineBootOptionsBootableDiskDevice>());
+    if (name == "BootableEthernetDevice")
+        return withKey(store.make<VirtualMachineBootOptionsBootableEthernetDevice>());
+    if (name == "BootableFloppyDevice") return store.make<VirtualMachineBootOptionsBootableFloppyDevice>();
+    if (name == "BootableCdromDevice") return store.make<VirtualMachineBootOptionsBootableCdromDevice>();
+    return nullptr;
 }
 
 void Reader::bootOptions() {
-    visdkVirtualMachineBootOptions& boot = options_.bootOptions;
-    std::vector<std::pair<std::string, std::string>> order;
+    visdkVirtualMachineBootOptions& boot = *options_.settings.bootOptions;
+    std::vector<host::VirtualMachineBootOptionsBootableDevice*> order;
     std::optional<std::string> device;
     (void)in_.eachLineOf("back:BootOptions", [&] {
         const std::optional<std::string> last = std::exchange(device, std::nullopt);
         std::string key;
         if (in_.read("back:bootOrderDevice", device)) return;
         if (in_.read("back:bootOrderKey", key)) {
-            if (last) order.emplace_back(*last, key);
+            if (auto* const made = last ? bootDevice(*last, key, store_) : nullptr) order.push_back(made);
         } else if (in_.closes("back:bootOrder")) {
             boot.bootOrder = std::move(order);
         } else {
-            bool found = false;
-            eachSetting(boot, [&](std::string_view tag, auto& ours, auto) { found = found || in_.read(tag, ours); });
+            (void)setting(boot);
         }
     });
+}
+
+void Reader::cpuFeatureMask() {
+    std::vector<host::VirtualMachineCpuIdInfoSpec*> masks;
+    const auto add = [&]() -> host::HostCpuIdInfo& {
+        auto* const change = masks.emplace_back(store_.make<host::VirtualMachineCpuIdInfoSpec>());
+        change->operation = &host::deviceOperation::add;
+        return *(change->info = store_.make<host::HostCpuIdInfo>());
+    };
+    if (list(in_.tag(), "krv:CpuFeatureMask", add)) options_.settings.cpuFeatureMask = std::move(masks);
 }
 
 bool Reader::block() {
     const std::string_view tag = in_.tag();
     const auto is = [tag](std::string_view block) { return tag == block; };
+    host::VirtualMachineConfigSpec& its = options_.settings;
     if (is("krv:MemoryAllocation"))
-        settings(tag, options_.memoryAllocation);
+        settings(tag, *its.memoryAllocation);
     else if (is("krv:CpuAllocation"))
-        settings(tag, options_.cpuAllocation);
+        settings(tag, *its.cpuAllocation);
     else if (is("krv:Flags"))
-        settings(tag, options_.flags);
+        settings(tag, *its.flags);
     else if (is("krv:DefaultPowerOps"))
-        settings(tag, options_.defaultPowerOps);
+        settings(tag, *its.powerOpInfo);
     else if (is("krv:Tools"))
-        settings(tag, options_.tools);
+        settings(tag, *its.tools);
     else if (is("back:upgradeInfo"))
-        settings(tag, options_.scheduledHardwareUpgradeInfo.emplace());
+        settings(tag,
+                 *(its.scheduledHardwareUpgradeInfo = store_.make<host::ScheduledHardwareUpgradeInfo>()));
     else if (is("back:latencySensitivity"))
-        settings(tag, options_.latencySensitivity.emplace());
+        settings(tag, *(its.latencySensitivity = store_.make<host::LatencySensitivity>()));
     else if (is("back:BootOptions"))
         bootOptions();
     else if (is("krv:ArrayOfCpuFeatureMasks"))
-        list(tag, "krv:CpuFeatureMask", options_.cpuFeatureMask);
+        cpuFeatureMask();
     else
         return false;
     return true;
 }
 
 Rc Reader::virtualSystemLine() {
-    if (in_.tag().empty() || identity() || setting() || block()) return {};
+    if (in_.tag().empty() || identity() || setting(options_.settings) || block()) return {};
     const std::string_view tag = in_.tag();
     if (tag == "krv:ArrayOfCustomAttributes") {
-        list(tag, "krv:CustomAttribute", options_.customAttributes);
-        if (options_.customAttributes)
-            for (visdkCustomAttribute& attribute : *options_.customAttributes)
-                for (std::optional<std::string>* const text : {&attribute.name, &attribute.value})
-                    if (*text) *text = ovfXmlUnescape(**text);
+        std::vector<visdkCustomAttribute> attributes;
+        if (!list(tag, "krv:CustomAttribute", [&]() -> auto& { return attributes.emplace_back(); }))
+            return {};
+        for (visdkCustomAttribute& attribute : attributes)
+            for (std::optional<std::string>* const text : {&attribute.name, &attribute.value})
+                if (*text) *text = ovfXmlUnescape(**text);
+        options_.customAttributes = std::move(attributes);
     } else if (tag == "krv:CpuAffinity") {
         (void)in_.eachLineOf(tag, [this] {
             std::string processors;
             if (!in_.read("krv:AffinitySet", processors)) return;
             std::string_view rest = processors;
-            while (const auto one = StrTok(rest, ","))
-                options_.cpuAffinity.push_back(OvfReader::valueOf<std::int32_t>(*one));
+            while (const auto one = StrTok(rest, ",")) {
+                auto*& affinity = options_.settings.cpuAffinity;
+                if (!affinity) affinity = store_.make<host::VirtualMachineAffinityInfo>();
+                affinity->affinitySet.push_back(OvfReader::valueOf<std::int32_t>(*one));
+            }
         });
     } else if (tag == "krv:ExtraConfig") {
         return extraConfig();
@@ -243,7 +269,7 @@ bool isForeign(const std::string& key) {
 }
 
 Rc Reader::extraConfig() {
-    std::vector<std::pair<std::string, std::string>> entries;
+    std::vector<host::OptionValue*> entries;
     bool isSound = true;
     const Rc rc = lines("krv:ExtraConfig", [&] {
         if (in_.tag() != "Item") return;
@@ -252,10 +278,13 @@ Rc Reader::extraConfig() {
         const bool isWhole = in_.eachLineOf("Item", [&] {
             if (!in_.read("extra:key", key)) (void)in_.read("extra:value", value);
         });
-        if (isWhole && !isForeign(key)) entries.emplace_back(std::move(key), std::move(value));
+        if (!isWhole || isForeign(key)) return;
+        host::OptionValue* const entry = entries.emplace_back(store_.make<host::OptionValue>());
+        entry->key = std::move(key);
+        entry->value = store_.text(std::move(value));
     });
     if (rc.failed() || !isSound) return rc::refused;
-    options_.extraConfig = std::move(entries);
+    options_.settings.extraConfig = std::move(entries);
     return {};
 }
 

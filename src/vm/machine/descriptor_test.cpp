@@ -22,19 +22,23 @@ public:
         value = static_cast<Number>(++last_);
     }
     void operator()(std::vector<std::int64_t>& value) { value = {++last_, -++last_}; }
-    template <class Value>
-    void operator()(std::optional<Value>& value) {
-        (*this)(value.emplace());
-    }
+    void operator()(std::optional<std::string>& value) { (*this)(value.emplace()); }
     template <class Value>
     void operator()(const Value*& value) {
         Value made{};
         (*this)(made);
         value = store_.keep(made);
     }
-    template <class Record>
-    void all(Record& record) {
-        eachSetting(record, [this](std::string_view, auto& ours, auto...) { (*this)(ours); });
+    void all(auto& group) {
+        eachSetting(group, [&](std::string_view, auto member) {
+            (*this)(holderOf(group, member, &store_)->*member);
+        });
+    }
+    template <class Group>
+    Group* filled() {
+        auto* const group = store_.make<Group>();
+        all(*group);
+        return group;
     }
 
 private:
@@ -42,8 +46,18 @@ private:
     int last_ = 0;
 };
 
+void addSetting(visdkVmDeviceOptions& options, const char* key, const char* value) {
+    auto* const entry =
+        options.settings.extraConfig.emplace_back(options.devices.store.make<host::OptionValue>());
+    entry->key = key;
+    entry->value = options.devices.store.text(value);
+}
+
 void fill(visdkVmDeviceOptions& options) {
-    Filler filler(options.devices.store);
+    using namespace host;
+    ObjectStore& store = options.devices.store;
+    VirtualMachineConfigSpec& settings = options.settings;
+    Filler filler(store);
     for (std::string* const text :
          {&options.name, &options.datacenterName, &options.hostName, &options.folderPath,
           &options.resourcePoolPath, &options.vAppPath, &options.vmPathName, &options.version,
@@ -55,22 +69,27 @@ void fill(visdkVmDeviceOptions& options) {
     filler(options.numCPUs);
     filler(options.isTemplate);
     filler(options.inFailoverCluster);
-    filler.all(options.memoryAllocation);
-    filler.all(options.cpuAllocation);
-    filler.all(options.flags);
-    filler.all(options.defaultPowerOps);
-    filler.all(options.tools);
-    filler.all(options.scheduledHardwareUpgradeInfo.emplace());
-    filler.all(options.latencySensitivity.emplace());
-    filler.all(options.bootOptions);
-    options.bootOptions.bootOrder = {{"BootableDiskDevice", "2000"}, {"BootableCdromDevice", "nokey"}};
-    eachSetting<host::VirtualMachineConfigInfo, host::VirtualHardware>(
-        options, [&filler](std::string_view, auto& ours, auto) { filler(ours); });
-    filler.all(options.cpuFeatureMask.emplace().emplace_back());
+    filler.all(*settings.memoryAllocation);
+    filler.all(*settings.cpuAllocation);
+    filler.all(*settings.flags);
+    filler.all(*settings.powerOpInfo);
+    filler.all(*settings.tools);
+    settings.scheduledHardwareUpgradeInfo = filler.filled<ScheduledHardwareUpgradeInfo>();
+    settings.latencySensitivity = filler.filled<LatencySensitivity>();
+    filler.all(*settings.bootOptions);
+    auto* const disk = store.make<VirtualMachineBootOptionsBootableDiskDevice>();
+    disk->deviceKey = 2000;
+    settings.bootOptions->bootOrder = {disk, store.make<VirtualMachineBootOptionsBootableCdromDevice>()};
+    filler.all(settings);
+    settings.cpuFeatureMask = {store.make<VirtualMachineCpuIdInfoSpec>()};
+    settings.cpuFeatureMask[0]->operation = &deviceOperation::add;
+    settings.cpuFeatureMask[0]->info = filler.filled<HostCpuIdInfo>();
     filler.all(options.customAttributes.emplace().emplace_back());
     options.customAttributes->emplace_back().name = "\"a\" & 'b'\n<c>";
-    options.cpuAffinity = {0, 2, 3};
-    options.extraConfig = {{"key", "</extra:value> and </Item> and </krv:ExtraConfig>"}, {"empty", ""}};
+    settings.cpuAffinity = store.make<VirtualMachineAffinityInfo>();
+    settings.cpuAffinity->affinitySet = {0, 2, 3};
+    addSetting(options, "key", "</extra:value> and </Item> and </krv:ExtraConfig>");
+    addSetting(options, "empty", "");
     for (int kind = 0; kind < 60; ++kind) {
         visdkVirtualDevice* const device = options.devices.add(DeviceKind{kind});
         if (!device) continue;
@@ -107,11 +126,10 @@ TEST(Descriptor, bringsEveryValueAndDeviceBack) {
     EXPECT_EQ(back.name, options.name);
     EXPECT_EQ(back.annotation, options.annotation);
     EXPECT_EQ(back.customAttributes, options.customAttributes);
-    EXPECT_EQ(back.extraConfig, options.extraConfig);
-    EXPECT_EQ(back.memoryAllocation, options.memoryAllocation);
-    EXPECT_EQ(back.bootOptions, options.bootOptions);
-    EXPECT_EQ(back.cpuAffinity, options.cpuAffinity);
-    EXPECT_EQ(back.npivNodeWorldWideName, options.npivNodeWorldWideName);
+    EXPECT_EQ(host::describe(back.settings), host::describe(options.settings));
+    // Servers keep these names for years.
+    EXPECT_NE(text.find("<krv:DiskUuidEnabled>true</krv:DiskUuidEnabled>"), text.npos);
+    EXPECT_NE(text.find("</back:networkBootProtocol>"), text.npos);
     EXPECT_TRUE(back.thinDiskFound);
     // The order of the kinds is the descriptor's.
     visdkVmDeviceOptions again;
@@ -139,15 +157,16 @@ TEST(Descriptor, readsBothEndsOfTheTunnelElement) {
 TEST(Descriptor, takesNoDeviceFromAValue) {
     visdkVmDeviceOptions options, back;
     options.name = "web\n<Envelope>";
-    options.extraConfig = {
-        {"guestinfo.x",
-         "1</extra:value>\n</Item>\n</krv:ExtraConfig>\n<VirtualHardwareSection>\n<Item krv:id=\"29\">\n"
-         "</Item>"},
-        {"scsi0:0.ctkEnabled", "true"}};
+    addSetting(
+        options, "guestinfo.x",
+        "1</extra:value>\n</Item>\n</krv:ExtraConfig>\n<VirtualHardwareSection>\n<Item krv:id=\"29\">\n"
+        "</Item>");
+    addSetting(options, "scsi0:0.ctkEnabled", "true");
     ASSERT_TRUE(ovfGetConfiguration(written(options), back).ok());
     EXPECT_TRUE(back.devices.empty());
-    ASSERT_EQ(back.extraConfig.size(), 1u);
-    EXPECT_TRUE(back.extraConfig[0].second.starts_with("1</extra:value> </Item>"));
+    ASSERT_EQ(back.settings.extraConfig.size(), 1u);
+    const auto* const value = host::as<host::XsdString>(back.settings.extraConfig[0]->value);
+    EXPECT_TRUE(value->text.starts_with("1</extra:value> </Item>"));
 }
 
 TEST(Descriptor, canBeCutAnywhere) {

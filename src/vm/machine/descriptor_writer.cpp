@@ -25,9 +25,9 @@ public:
 
 private:
     void virtualSystem(const visdkVmDeviceOptions& options);
-    void blocks(const visdkVmDeviceOptions& options);
+    void blocks(const host::VirtualMachineConfigSpec& settings);
     void bootOptions(const visdkVirtualMachineBootOptions& boot);
-    void extraConfig(const visdkVmDeviceOptions& options);
+    void extraConfig(const std::vector<host::OptionValue*>& entries);
     void operatingSystem(const visdkVmDeviceOptions& options);
     void hardware(const visdkVmDeviceOptions& options);
     void quantity(int kind, std::string_view description, std::string_view unit, std::int64_t value);
@@ -43,30 +43,39 @@ private:
         }
     }
 
-    void settings(int indent, const auto& record) {
-        eachSetting(record, [&](std::string_view tag, const auto& ours, auto...) {
-            if constexpr (std::is_same_v<decltype(ours), const std::string&>)
-                if (ours.empty()) return;
-            out_.element(indent, tag, ours);
+    void settings(int indent, auto& group) {
+        eachSetting(group, [&](std::string_view tag, auto member) {
+            const auto* const part = holderOf(group, member);
+            if (!part) return;
+            const auto& value = part->*member;
+            if constexpr (requires { value.empty(); }) {
+                if (!value.empty()) out_.element(indent, tag, value);
+            } else if constexpr (std::is_pointer_v<std::remove_cvref_t<decltype(value)>>) {
+                if (value) out_.element(indent, tag, *value);
+            } else {
+                out_.element(indent, tag, value);
+            }
         });
     }
-    void block(std::string_view tag, const auto& record) {
+    void block(std::string_view tag, auto* group) {
+        if (!group) return;
         out_.emptyLine();
         out_.open(4, tag);
-        settings(6, record);
+        settings(6, *group);
         out_.close(4, tag);
     }
-    template <class Record>
-    void list(std::string_view tag, std::string_view itemTag,
-              const std::optional<std::vector<Record>>& records) {
-        if (!records) return;
+    void list(std::string_view tag, std::string_view itemTag, const auto& items, auto groupOf) {
         out_.open(4, tag);
-        for (const Record& record : *records) {
+        for (const auto& item : items) {
             out_.open(6, itemTag);
-            settings(8, record);
+            settings(8, groupOf(item));
             out_.close(6, itemTag);
         }
         out_.close(4, tag);
+    }
+    void bootDevice(std::string_view name, const auto& key) {
+        out_.element(8, "back:bootOrderDevice", name);
+        out_.element(8, "back:bootOrderKey", key);
     }
     void ifAny(std::string_view tag, const std::string& value) {
         if (!value.empty()) out_.element(4, tag, value);
@@ -101,21 +110,22 @@ void Writer::virtualSystem(const visdkVmDeviceOptions& options) {
         for (visdkCustomAttribute& attribute : *attributes)
             for (std::optional<std::string>* const text : {&attribute.name, &attribute.value})
                 if (*text) *text = ovfXmlEscape(**text);
-        list("krv:ArrayOfCustomAttributes", "krv:CustomAttribute", attributes);
+        list("krv:ArrayOfCustomAttributes", "krv:CustomAttribute", *attributes,
+             [](const visdkCustomAttribute& attribute) -> auto& { return attribute; });
     }
     ifAny("krv:ChangeVersion", options.changeVersion);
     ifAny("krv:FolderPath", options.folderPath);
     ifAny("krv:ResourcePoolPath", options.resourcePoolPath);
     ifAny("krv:vAppPath", options.vAppPath);
     out_.element(4, "krv:InFailoverCluster", options.inFailoverCluster);
-    blocks(options);
-    eachSetting<host::VirtualMachineConfigInfo, host::VirtualHardware>(
-        options, [this](std::string_view tag, const auto& ours, auto) { out_.element(4, tag, ours); });
+    blocks(options.settings);
+    settings(4, options.settings);
     out_.emptyLine();
-    list("krv:ArrayOfCpuFeatureMasks", "krv:CpuFeatureMask", options.cpuFeatureMask);
-    if (!options.cpuAffinity.empty()) {
+    list("krv:ArrayOfCpuFeatureMasks", "krv:CpuFeatureMask", options.settings.cpuFeatureMask,
+         [](const auto* change) -> auto& { return *change->info; });
+    if (const auto* affinity = options.settings.cpuAffinity) {
         std::string processors;
-        for (const std::int32_t one : options.cpuAffinity) processors += std::to_string(one) + ',';
+        for (const std::int32_t one : affinity->affinitySet) processors += std::to_string(one) + ',';
         out_.emptyLine();
         out_.open(4, "krv:CpuAffinity");
         out_.element(6, "krv:AffinitySet", processors);
@@ -123,22 +133,21 @@ void Writer::virtualSystem(const visdkVmDeviceOptions& options) {
         out_.emptyLine();
     }
     out_.element(4, "krv:VmTemplate", options.isTemplate);
-    extraConfig(options);
+    extraConfig(options.settings.extraConfig);
     operatingSystem(options);
     hardware(options);
     out_.close(2, "VirtualSystem");
 }
 
-void Writer::blocks(const visdkVmDeviceOptions& options) {
-    block("krv:MemoryAllocation", options.memoryAllocation);
-    block("krv:CpuAllocation", options.cpuAllocation);
-    block("krv:Flags", options.flags);
-    block("krv:DefaultPowerOps", options.defaultPowerOps);
-    block("krv:Tools", options.tools);
-    if (options.scheduledHardwareUpgradeInfo)
-        block("back:upgradeInfo", *options.scheduledHardwareUpgradeInfo);
-    if (options.latencySensitivity) block("back:latencySensitivity", *options.latencySensitivity);
-    bootOptions(options.bootOptions);
+void Writer::blocks(const host::VirtualMachineConfigSpec& settings) {
+    block("krv:MemoryAllocation", settings.memoryAllocation);
+    block("krv:CpuAllocation", settings.cpuAllocation);
+    block("krv:Flags", settings.flags);
+    block("krv:DefaultPowerOps", settings.powerOpInfo);
+    block("krv:Tools", settings.tools);
+    block("back:upgradeInfo", settings.scheduledHardwareUpgradeInfo);
+    block("back:latencySensitivity", settings.latencySensitivity);
+    bootOptions(*settings.bootOptions);
 }
 
 void Writer::bootOptions(const visdkVirtualMachineBootOptions& boot) {
@@ -147,9 +156,16 @@ void Writer::bootOptions(const visdkVirtualMachineBootOptions& boot) {
     settings(6, boot);
     if (!boot.bootOrder.empty()) {
         out_.open(6, "back:bootOrder");
-        for (const auto& [device, key] : boot.bootOrder) {
-            out_.element(8, "back:bootOrderDevice", device);
-            out_.element(8, "back:bootOrderKey", key);
+        for (const host::VirtualMachineBootOptionsBootableDevice* const device : boot.bootOrder) {
+            using namespace host;
+            if (const auto* disk = as<VirtualMachineBootOptionsBootableDiskDevice>(device))
+                bootDevice("BootableDiskDevice", disk->deviceKey);
+            else if (const auto* card = as<VirtualMachineBootOptionsBootableEthernetDevice>(device))
+                bootDevice("BootableEthernetDevice", card->deviceKey);
+            else if (as<VirtualMachineBootOptionsBootableFloppyDevice>(device))
+                bootDevice("BootableFloppyDevice", "nokey");
+            else if (as<VirtualMachineBootOptionsBootableCdromDevice>(device))
+                bootDevice("BootableCdromDevice", "nokey");
         }
         out_.close(6, "back:bootOrder");
     }
@@ -157,16 +173,17 @@ void Writer::bootOptions(const visdkVirtualMachineBootOptions& boot) {
     out_.emptyLine();
 }
 
-void Writer::extraConfig(const visdkVmDeviceOptions& options) {
+void Writer::extraConfig(const std::vector<host::OptionValue*>& entries) {
     out_.open(4, "krv:ExtraConfig");
-    for (const auto& [key, value] : options.extraConfig) {
+    for (const host::OptionValue* const entry : entries) {
+        const std::string& key = entry->key;
         if (key.find("ctkEnabled") != key.npos) {  // of the old machine's disks
             ZAR_TRACE(TR_VMOVF, "ovfStoreVirtualSystemInfo(): skipping CBT extraConfig key: '%s'\n", key);
             continue;
         }
         out_.storeNextOvfLine(6, "<Item krv:id=\"43\">");
         out_.element(8, "extra:key", key);
-        out_.element(8, "extra:value", value);
+        out_.element(8, "extra:value", host::as<host::XsdString>(entry->value)->text);
         out_.close(6, "Item");
     }
     out_.close(4, "krv:ExtraConfig");

@@ -10,12 +10,17 @@
 #include <vector>
 
 #include "vm/machine/devices.h"
-#include "vm/machine/option_records.h"
 
 namespace zar {
 
+struct visdkCustomAttribute {
+    std::optional<std::string> managedObjectType, name, type, value;
+
+    bool operator==(const visdkCustomAttribute&) const = default;
+};
+
 struct visdkVmDeviceOptions {
-    visdkVmDeviceOptions() = default;
+    visdkVmDeviceOptions();
     visdkVmDeviceOptions(const visdkVmDeviceOptions&) = delete;
     visdkVmDeviceOptions& operator=(const visdkVmDeviceOptions&) = delete;
 
@@ -37,35 +42,12 @@ struct visdkVmDeviceOptions {
     std::string changeVersion;
     bool isTemplate = false, inFailoverCluster = false;
 
-    visdkResourceAllocationInfo memoryAllocation, cpuAllocation;
-    visdkVirtualMachineFlagInfo flags;
-    visdkVirtualMachineDefaultPowerOpInfo defaultPowerOps;
-    visdkToolsConfigInfo tools;
-    std::optional<visdkScheduledHardwareUpgradeInfo> scheduledHardwareUpgradeInfo;
-    std::optional<visdkLatencySensitivity> latencySensitivity;
-    visdkVirtualMachineBootOptions bootOptions;
-
-    std::optional<std::string> npivWorldWideNameType;
-    std::optional<std::int16_t> npivDesiredNodeWwns, npivDesiredPortWwns;
-    std::optional<bool> npivTemporaryDisabled, npivOnNonRdmDisks;
-    std::optional<std::string> alternateGuestName;
-    std::optional<std::int32_t> numCoresPerSocket;
-    std::optional<bool> memoryHotAddEnabled, cpuHotAddEnabled, cpuHotRemoveEnabled;
-    std::optional<bool> virtualCH7MPresent, virtualSMCPresent;
-    std::optional<std::string> swapPlacement;
-    std::optional<std::int32_t> maxMksConnections;
-    std::optional<bool> guestAutoLockEnabled, memoryReservationLockedToMax, nestedHVEnabled, vPMCEnabled;
-    std::optional<std::string> firmware;
-    std::optional<std::vector<std::int64_t>> npivNodeWorldWideName, npivPortWorldWideName;
-    std::optional<bool> messageBusTunnelEnabled;
-
-    std::optional<std::vector<visdkHostCpuIdInfo>> cpuFeatureMask;
+    // All else that a machine can have but devices, as an order for a new one names it. `extraConfig` has
+    // what the host keeps of it besides: also the whole of its own description.
+    host::VirtualMachineConfigSpec settings;
     std::optional<std::vector<visdkCustomAttribute>> customAttributes;
-    std::vector<std::int32_t> cpuAffinity;
-    // What else the host keeps of the machine, by its keys: also the whole of its own description.
-    std::vector<std::pair<std::string, std::string>> extraConfig;
 
-    MachineDevices devices;
+    MachineDevices devices;  // its store has the settings, too
 
     // What a run finds out on its way.
     bool jqtVm = false;              // it belongs to the snapshot management product

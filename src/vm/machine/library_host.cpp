@@ -3,7 +3,7 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace_flags.h"
-#include "image/plugin_server.h"
+#include "image/plugin_start.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/machine/installation.h"

@@ -67,4 +67,10 @@ std::vector<std::string> visdkGetKRVDiskLabels(const std::vector<std::string>& l
 
 std::int64_t visdkGetVMDiskCapacity(const visdkVmDeviceOptions& options);  // of all, in bytes
 
+// The disk behind a target of a computer's storage network; what is missing is told. -1 when the computer has
+// none, rc::vmLunMissing.
+Rc getScsiLunForiScsiTarget(VimBinding* binding, Reference computer, const std::string& target,
+                            host::ScsiLun& lun);
+std::string visdkMakeIscsiName(std::string name);  // any name as one that targets may have
+
 }  // namespace zar

@@ -1,7 +1,6 @@
 #include "vm/machine/machine_order.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 
 #include "base/codes.h"
@@ -9,9 +8,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "vm/machine/codes.h"
-#include "vm/machine/iscsi_disks.h"
 #include "vm/machine/lookups.h"
-#include "vm/machine/settings_list.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -19,71 +16,8 @@ namespace {
 
 using namespace host;
 
-constexpr std::int32_t theAdd = deviceOperation::add, theCreate = fileOperation::create;
-
 bool isOneOf(const std::string& version, std::initializer_list<std::string_view> versions) {
     return std::ranges::find(versions, version) != versions.end();
-}
-
-// What the host is to see of one of our settings.
-template <class Ours, class Theirs>
-void show(const Ours& ours, Theirs& theirs) {
-    if constexpr (requires { ours.has_value(); }) {
-        if constexpr (std::is_pointer_v<Theirs>)
-            theirs = ours ? &*ours : nullptr;
-        else if (ours)
-            theirs = *ours;
-    } else if constexpr (std::is_pointer_v<Theirs>) {
-        if constexpr (requires { ours.empty(); })
-            theirs = ours.empty() ? nullptr : &ours;
-        else
-            theirs = &ours;
-    } else {
-        theirs = ours;
-    }
-}
-
-template <class Object, class Record>
-Object* shown(const Record& record, ObjectStore& store) {
-    auto* const object = store.make<Object>();
-    eachSetting(record,
-                [object](std::string_view, const auto& ours, auto member) { show(ours, object->*member); });
-    return object;
-}
-
-ResourceAllocationInfo* allocationOf(const visdkResourceAllocationInfo& record, ObjectStore& store) {
-    auto* const object = store.make<ResourceAllocationInfo>();
-    if (record.sharesNum || record.sharesLevel) object->shares = store.make<SharesInfo>();
-    eachSetting(record,
-                [object]<class Part, class Value>(std::string_view, const auto& ours, Value Part::*member) {
-                    if constexpr (std::is_same_v<Part, SharesInfo>) {
-                        if (object->shares) show(ours, object->shares->*member);
-                    } else {
-                        show(ours, object->*member);
-                    }
-                });
-    return object;
-}
-
-VirtualMachineBootOptions* bootOptionsOf(const visdkVirtualMachineBootOptions& record, ObjectStore& store) {
-    auto* const object = shown<VirtualMachineBootOptions>(record, store);
-    for (const auto& [device, key] : record.bootOrder) {
-        const auto number = static_cast<std::int32_t>(std::strtol(key.c_str(), nullptr, 10));
-        if (device == "BootableDiskDevice") {
-            auto* const disk = store.make<VirtualMachineBootOptionsBootableDiskDevice>();
-            disk->deviceKey = number;
-            object->bootOrder.push_back(disk);
-        } else if (device == "BootableEthernetDevice") {
-            auto* const card = store.make<VirtualMachineBootOptionsBootableEthernetDevice>();
-            card->deviceKey = number;
-            object->bootOrder.push_back(card);
-        } else if (device == "BootableFloppyDevice") {
-            object->bootOrder.push_back(store.make<VirtualMachineBootOptionsBootableFloppyDevice>());
-        } else if (device == "BootableCdromDevice") {
-            object->bootOrder.push_back(store.make<VirtualMachineBootOptionsBootableCdromDevice>());
-        }
-    }
-    return object;
 }
 
 // What older hosts don't know is not sent.
@@ -151,21 +85,26 @@ MachineOrder::MachineOrder(VimBinding* binding, visdkVmDeviceOptions& options, c
       target_(target),
       kind_(kind),
       wishes_(wishes),
-      apiVersion_(binding->serviceContent->about->apiVersion) {}
+      apiVersion_(binding->serviceContent->about->apiVersion),
+      store_(options.devices.store) {}
 
 void MachineOrder::begin(const std::string& datastore) {
-    spec_.name = &options_.name;
-    spec_.version = &options_.version;
-    spec_.guestId = &options_.guestId;
-    spec_.memoryMB = &options_.memoryMB;
-    spec_.numCPUs = &options_.numCPUs;
-    show(options_.uuid, spec_.uuid);
-    show(options_.instanceUuid, spec_.instanceUuid);
-    show(options_.annotation, spec_.annotation);
-    spec_.files = store_.make<VirtualMachineFileInfo>();
-    spec_.files->vmPathName = spec_.files->snapshotDirectory = '[' + datastore + ']';
-    if (!options_.fileName.empty()) spec_.files->vmPathName += ' ' + options_.fileName;
-    begun_ = spec_;
+    const auto ifAny = [](const std::string& text) { return text.empty() ? nullptr : &text; };
+    auto* const files = store_.make<VirtualMachineFileInfo>();
+    files->vmPathName = files->snapshotDirectory = '[' + datastore + ']';
+    if (!options_.fileName.empty()) files->vmPathName += ' ' + options_.fileName;
+    spec_ = options_.settings;
+    for (VirtualMachineConfigSpec* const spec : {&spec_, &least_}) {
+        spec->name = &options_.name;
+        spec->version = &options_.version;
+        spec->guestId = &options_.guestId;
+        spec->memoryMB = &options_.memoryMB;
+        spec->numCPUs = &options_.numCPUs;
+        spec->uuid = ifAny(options_.uuid);
+        spec->instanceUuid = ifAny(options_.instanceUuid);
+        spec->annotation = ifAny(options_.annotation);
+        spec->files = files;
+    }
 }
 
 void MachineOrder::add(visdkVirtualDevice& device) {
@@ -192,6 +131,12 @@ void MachineOrder::trimShares(VirtualDisk& disk) const {
     if (least || !options_.vFlashCapable) disk.vFlashCacheConfigInfo = nullptr;
 }
 
+// What somebody has chosen counts, then where the disk was, then where its machine was.
+std::string MachineOrder::datastoreFor(const std::string& ofDisk) const {
+    if (!options_.datastoreName.empty()) return options_.datastoreName;
+    return ofDisk.empty() ? std::string(datastoreOf(options_.vmPathName)) : ofDisk;
+}
+
 // The host names the new file.
 void MachineOrder::place(visdkVirtualDevice& disk, const std::string& datastore, std::int32_t blockSizeInMB) {
     if (blockSizeInMB >= 1 && blockSizeInMB <= 8) disk.alignVMDKDiskSize(store_, blockSizeInMB);
@@ -209,16 +154,13 @@ Rc MachineOrder::addVMDKDevice(visdkVirtualDevice& disk, Reference datacenter) {
         backing->thinProvisioned = store_.keep(true);
         backing->eagerlyScrub = store_.keep(false);
     }
-    const std::string own(datastoreOf(options_.vmPathName));
-    std::string datastore = !options_.datastoreName.empty() ? options_.datastoreName
-                            : !disk.datastoreName.empty()   ? disk.datastoreName
-                                                            : own;
+    std::string datastore = datastoreFor(disk.datastoreName);
     FoundDatastore found;
     const Rc rc = visdkFindVMDatastore(binding_, datacenter, datastore, found);
     if (!found.isAccessible) {
         options_.inaccessibleDatastore = datastore;
         if (rc.failed() && rc != rc::datastoreUnusable) return rc;
-        datastore = options_.datastoreName.empty() ? own : options_.datastoreName;
+        datastore = datastoreFor("");
         (void)visdkFindVMDatastore(binding_, datacenter, datastore, found);
         if (!found.isAccessible) return rc::datastoreUnusable;
     } else if (rc.failed()) {
@@ -230,7 +172,6 @@ Rc MachineOrder::addVMDKDevice(visdkVirtualDevice& disk, Reference datacenter) {
 }
 
 visdkVirtualDevice& MachineOrder::flatDiskOf(const visdkVirtualDevice& mapping) {
-    ObjectStore& store = options_.devices.store;
     const auto* const from = as<VirtualDisk>(mapping.device);
     const auto* const mapped = as<VirtualDiskRawDiskMappingVer1BackingInfo>(from->backing);
     visdkVirtualDevice& disk = *options_.devices.add(DeviceKind::flatDisk);
@@ -241,14 +182,14 @@ visdkVirtualDevice& MachineOrder::flatDiskOf(const visdkVirtualDevice& mapping) 
     made->unitNumber = from->unitNumber;
     made->capacityInKB = from->capacityInKB;
     made->capacityInBytes = from->capacityInBytes;
-    disk.change->operation = &theAdd;
-    disk.change->fileOperation = &theCreate;
+    disk.change->operation = &deviceOperation::add;
+    disk.change->fileOperation = &fileOperation::create;
     disk.datastoreName = mapping.datastoreName;
     const bool isIndependent = mapped->diskMode && mapped->diskMode->starts_with("independent_");
     auto* const file = as<VirtualDiskFlatVer2BackingInfo>(made->backing);
     file->fileName = mapped->fileName;
     file->diskMode = isIndependent ? "independent_persistent" : "persistent";
-    file->thinProvisioned = store.keep(true);
+    file->thinProvisioned = store_.keep(true);
     disk.diskStatus = isIndependent ? VmDisk::independent : 0;
     disk.backupExists = !isIndependent;
     return disk;
@@ -272,10 +213,7 @@ Rc MachineOrder::addRDMDevice(visdkVirtualDevice& disk, Reference datacenter) {
         return rc::vmLunMissing;
     }
     backing->deviceName = store_.keep((*found)->disk->deviceName);
-    const std::string datastore = !options_.datastoreName.empty() ? options_.datastoreName
-                                  : !disk.datastoreName.empty()
-                                      ? disk.datastoreName
-                                      : std::string(datastoreOf(options_.vmPathName));
+    const std::string datastore = datastoreFor(disk.datastoreName);
     FoundDatastore place;
     (void)visdkFindVMDatastore(binding_, datacenter, datastore, place);
     this->place(disk, datastore, place.blockSizeInMB);
@@ -284,7 +222,6 @@ Rc MachineOrder::addRDMDevice(visdkVirtualDevice& disk, Reference datacenter) {
 
 // The backup shows its disks in the network; the machine gets them as disks of its host.
 Rc MachineOrder::switchToRDMDevice(Reference computer) {
-    ObjectStore& store = options_.devices.store;
     Rc result;
     options_.devices.each(DeviceKind::flatDisk, [&](visdkVirtualDevice& disk) {
         if (result.failed() || disk.diskStatus || !disk.backupExists) return;
@@ -307,15 +244,15 @@ Rc MachineOrder::switchToRDMDevice(Reference computer) {
         made->connectable = from->connectable;
         made->shares = from->shares;
         made->capacityInKB = from->capacityInKB;
-        mapping.change->operation = &theAdd;
-        mapping.change->fileOperation = &theCreate;
+        mapping.change->operation = &deviceOperation::add;
+        mapping.change->fileOperation = &fileOperation::create;
         mapping.datastoreName = disk.datastoreName;
         auto* const backing = as<VirtualDiskRawDiskMappingVer1BackingInfo>(made->backing);
         backing->fileName = file->fileName;
-        backing->deviceName = store.keep("vml." + lun.uuid);
-        backing->uuid = backing->lunUuid = store.keep(lun.uuid);
-        backing->diskMode = store.keep(std::string("persistent"));
-        backing->compatibilityMode = store.keep(std::string("virtualMode"));
+        backing->deviceName = store_.keep("vml." + lun.uuid);
+        backing->uuid = backing->lunUuid = store_.keep(lun.uuid);
+        backing->diskMode = store_.keep(std::string("persistent"));
+        backing->compatibilityMode = store_.keep(std::string("virtualMode"));
     });
     return result;
 }
@@ -377,7 +314,7 @@ void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
             return;
         }
         // The same card on a plain network.
-        auto* const backing = options_.devices.store.make<VirtualEthernetCardNetworkBackingInfo>();
+        auto* const backing = store_.make<VirtualEthernetCardNetworkBackingInfo>();
         backing->deviceName = wishes_.defaultNetwork;
         card.device->backing = backing;
         add(card);
@@ -417,40 +354,11 @@ void MachineOrder::visdkLoadVMConfigSpecMaxOrMin(bool most) {
 }
 
 void MachineOrder::loadMost() {
-    for (const auto& [key, value] : options_.extraConfig) {
-        auto* const entry = spec_.extraConfig.emplace_back(store_.make<OptionValue>());
-        entry->key = key;
-        entry->value = store_.text(value);
-    }
-    eachSetting<VirtualMachineConfigSpec, VirtualMachineConfigSpec>(
-        std::as_const(options_),
-        [this](std::string_view, const auto& ours, auto member) { show(ours, spec_.*member); });
     if (options_.hostManaged) {
         spec_.memoryReservationLockedToMax = nullptr;
-    } else {
-        spec_.memoryAllocation = allocationOf(options_.memoryAllocation, store_);
-        spec_.cpuAllocation = allocationOf(options_.cpuAllocation, store_);
+        spec_.memoryAllocation = spec_.cpuAllocation = nullptr;
     }
-    spec_.flags = shown<VirtualMachineFlagInfo>(options_.flags, store_);
-    spec_.powerOpInfo = shown<VirtualMachineDefaultPowerOpInfo>(options_.defaultPowerOps, store_);
-    spec_.tools = shown<ToolsConfigInfo>(options_.tools, store_);
-    spec_.bootOptions = bootOptionsOf(options_.bootOptions, store_);
-    if (options_.scheduledHardwareUpgradeInfo)
-        spec_.scheduledHardwareUpgradeInfo =
-            shown<ScheduledHardwareUpgradeInfo>(*options_.scheduledHardwareUpgradeInfo, store_);
-    if (options_.latencySensitivity)
-        spec_.latencySensitivity = shown<LatencySensitivity>(*options_.latencySensitivity, store_);
-    if (options_.cpuFeatureMask)
-        for (const visdkHostCpuIdInfo& mask : *options_.cpuFeatureMask) {
-            auto* const change =
-                spec_.cpuFeatureMask.emplace_back(store_.make<VirtualMachineCpuIdInfoSpec>());
-            change->operation = &theAdd;
-            change->info = shown<HostCpuIdInfo>(mask, store_);
-        }
-    if (!options_.cpuAffinity.empty()) {
-        spec_.cpuAffinity = store_.make<VirtualMachineAffinityInfo>();
-        spec_.cpuAffinity->affinitySet = options_.cpuAffinity;
-    }
+    spec_.bootOptions = store_.make<VirtualMachineBootOptions>(*spec_.bootOptions);  // to be changed
     addDevice(others);
     addCards();
     addDevice(usbDevices);
@@ -460,7 +368,7 @@ void MachineOrder::loadMost() {
 void MachineOrder::loadLeast() {
     options_.memoryMB = 1024;
     options_.numCPUs = 1;
-    VirtualMachineConfigSpec least = begun_;
+    VirtualMachineConfigSpec least = least_;
     constexpr HostType kept[] = {HostType::ParaVirtualSCSIController, HostType::VirtualAHCIController,
                                  HostType::VirtualBusLogicController, HostType::VirtualDisk,
                                  HostType::VirtualLsiLogicController, HostType::VirtualLsiLogicSASController,
@@ -486,13 +394,11 @@ void MachineOrder::visdkConfigSpecAPIVersionReinspection() {
         spec_.firmware = nullptr;
         spec_.maxMksConnections = nullptr;
         spec_.guestAutoLockEnabled = nullptr;
-        spec_.managedBy = nullptr;
         spec_.memoryReservationLockedToMax = nullptr;
         spec_.numCoresPerSocket = nullptr;
-        spec_.virtualICH7MPresent = nullptr;
+        spec_.virtualCH7MPresent = nullptr;
         spec_.virtualSMCPresent = nullptr;
         boot.bootOrder.clear();
-        if (spec_.tools) spec_.tools->lastInstallInfo = nullptr;
     }
     if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1", "5.0"})) {
         spec_.latencySensitivity = nullptr;
@@ -500,13 +406,10 @@ void MachineOrder::visdkConfigSpecAPIVersionReinspection() {
         spec_.scheduledHardwareUpgradeInfo = nullptr;
         spec_.vPMCEnabled = nullptr;
     }
-    if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1", "5.0", "5.1"})) spec_.vmProfile.clear();
     if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1", "5.0", "5.1", "5.5"})) {
         spec_.messageBusTunnelEnabled = nullptr;
-        boot.networkBootProtocol = nullptr;
+        boot.networkBootProtocol.clear();
     }
-    spec_.memoryAffinity = nullptr;
-    spec_.networkShaper = nullptr;
 }
 
 }  // namespace zar

@@ -33,6 +33,7 @@ private:
     Rc addRDMDevice(visdkVirtualDevice& disk, Reference datacenter);
     Rc switchToRDMDevice(Reference computer);
     void place(visdkVirtualDevice& disk, const std::string& datastore, std::int32_t blockSizeInMB);
+    std::string datastoreFor(const std::string& ofDisk) const;
     void trimShares(host::VirtualDisk& disk) const;
     visdkVirtualDevice& flatDiskOf(const visdkVirtualDevice& mapping);
     void choosePlainNetwork(visdkVirtualDevice& card);
@@ -48,8 +49,8 @@ private:
     const MachineOrderKind kind_;
     const CreationWishes& wishes_;
     const std::string& apiVersion_;
-    host::ObjectStore store_;
-    host::VirtualMachineConfigSpec spec_, begun_;  // the second: as begin() has left it
+    host::ObjectStore& store_;  // the options' own: they keep what the order changes in them
+    host::VirtualMachineConfigSpec spec_, least_;  // the second: what each machine has
 };
 
 }  // namespace zar

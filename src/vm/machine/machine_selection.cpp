@@ -17,7 +17,7 @@
 #include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"
-#include "vm/machine/guest_files.h"
+#include "vm/machine/machine_entry.h"
 #include "vm/machine/machine_selection.h"
 #include "vm/model/codes.h"
 

@@ -11,7 +11,7 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "vm/machine/codes.h"
-#include "vm/machine/guest_files.h"
+#include "vm/machine/machine_entry.h"
 #include "vm/model/codes.h"
 
 namespace zar {

@@ -1,13 +1,9 @@
-// Every setting of a machine once: its element in the descriptor, where we keep it, and what it is called in
-// the host's objects. Reading the host, writing and reading descriptors and the order for a new machine all go
-// through these lists.
+// Every setting of a machine once: its element in the descriptor and its place in the host's objects. Writing
+// and reading descriptors go through these lists.
 //
-//     eachSetting(options.tools, [&](std::string_view element, auto& ours, auto theirs) { … });
-//
-// `theirs` is a member of the host's object.
+//     eachSetting(*options.settings.tools, [&](std::string_view element, auto member) { … });
 #pragma once
 
-#include <concepts>
 #include <string_view>
 #include <type_traits>
 
@@ -16,135 +12,143 @@
 
 namespace zar {
 
-template <class Given, class Record>
-concept SettingsOf = std::same_as<std::remove_const_t<Given>, Record>;
+// Groups of settings, as the engine calls them.
+using visdkHostCpuIdInfo = host::HostCpuIdInfo;
+using visdkLatencySensitivity = host::LatencySensitivity;
+using visdkResourceAllocationInfo = host::ResourceAllocationInfo;
+using visdkScheduledHardwareUpgradeInfo = host::ScheduledHardwareUpgradeInfo;
+using visdkToolsConfigInfo = host::ToolsConfigInfo;
+using visdkVirtualMachineBootOptions = host::VirtualMachineBootOptions;
+using visdkVirtualMachineDefaultPowerOpInfo = host::VirtualMachineDefaultPowerOpInfo;
+using visdkVirtualMachineFlagInfo = host::VirtualMachineFlagInfo;
 
-template <SettingsOf<visdkCustomAttribute> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    visit("krv:ManagedObjectType", ours.managedObjectType);
-    visit("krv:Name", ours.name);
-    visit("krv:Type", ours.type);
-    visit("krv:Value", ours.value);
+void eachSetting(const visdkCustomAttribute&, auto&& visit) {
+    using Group = visdkCustomAttribute;
+    visit("krv:ManagedObjectType", &Group::managedObjectType);
+    visit("krv:Name", &Group::name);
+    visit("krv:Type", &Group::type);
+    visit("krv:Value", &Group::value);
 }
 
-template <SettingsOf<visdkHostCpuIdInfo> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::HostCpuIdInfo;
-    visit("krv:Level", ours.level, &Theirs::level);
-    visit("krv:Vendor", ours.vendor, &Theirs::vendor);
-    visit("krv:Eax", ours.eax, &Theirs::eax);
-    visit("krv:Ebx", ours.ebx, &Theirs::ebx);
-    visit("krv:Ecx", ours.ecx, &Theirs::ecx);
-    visit("krv:Edx", ours.edx, &Theirs::edx);
+void eachSetting(const visdkHostCpuIdInfo&, auto&& visit) {
+    using Group = visdkHostCpuIdInfo;
+    visit("krv:Level", &Group::level);
+    visit("krv:Vendor", &Group::vendor);
+    visit("krv:Eax", &Group::eax);
+    visit("krv:Ebx", &Group::ebx);
+    visit("krv:Ecx", &Group::ecx);
+    visit("krv:Edx", &Group::edx);
 }
 
-template <SettingsOf<visdkResourceAllocationInfo> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::ResourceAllocationInfo;
-    visit("krv:Reservation", ours.reservation, &Theirs::reservation);
-    visit("krv:ExpandableReservation", ours.expandableReservation, &Theirs::expandableReservation);
-    visit("krv:Limit", ours.limit, &Theirs::limit);
-    visit("krv:SharesNum", ours.sharesNum, &host::SharesInfo::shares);
-    visit("krv:SharesLevel", ours.sharesLevel, &host::SharesInfo::level);
-    visit("krv:overheadLimit", ours.overheadLimit, &Theirs::overheadLimit);
+void eachSetting(const visdkResourceAllocationInfo&, auto&& visit) {
+    using Group = visdkResourceAllocationInfo;
+    visit("krv:Reservation", &Group::reservation);
+    visit("krv:ExpandableReservation", &Group::expandableReservation);
+    visit("krv:Limit", &Group::limit);
+    visit("krv:SharesNum", &host::SharesInfo::shares);
+    visit("krv:SharesLevel", &host::SharesInfo::level);
+    visit("krv:overheadLimit", &Group::overheadLimit);
 }
 
-template <SettingsOf<visdkVirtualMachineFlagInfo> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::VirtualMachineFlagInfo;
-    visit("krv:DisableAcceleration", ours.disableAcceleration, &Theirs::disableAcceleration);
-    visit("krv:DiskUuidEnabled", ours.diskUuidEnabled, &Theirs::diskUuidEnabled);
-    visit("krv:EnableLogging", ours.enableLogging, &Theirs::enableLogging);
-    visit("krv:RecordReplayEnabled", ours.recordReplayEnabled, &Theirs::recordReplayEnabled);
-    visit("krv:RunWithDebugInfo", ours.runWithDebugInfo, &Theirs::runWithDebugInfo);
-    visit("krv:SnapshotDisabled", ours.snapshotDisabled, &Theirs::snapshotDisabled);
-    visit("krv:SnapshotLocked", ours.snapshotLocked, &Theirs::snapshotLocked);
-    visit("krv:UseToe", ours.useToe, &Theirs::useToe);
-    visit("krv:HtSharing", ours.htSharing, &Theirs::htSharing);
-    visit("krv:MonitorType", ours.monitorType, &Theirs::monitorType);
-    visit("krv:SnapshotPowerOffBehavior", ours.snapshotPowerOffBehavior, &Theirs::snapshotPowerOffBehavior);
-    visit("krv:VirtualExecUsage", ours.virtualExecUsage, &Theirs::virtualExecUsage);
-    visit("krv:VirtualMmuUsage", ours.virtualMmuUsage, &Theirs::virtualMmuUsage);
+void eachSetting(const visdkVirtualMachineFlagInfo&, auto&& visit) {
+    using Group = visdkVirtualMachineFlagInfo;
+    visit("krv:DisableAcceleration", &Group::disableAcceleration);
+    visit("krv:DiskUuidEnabled", &Group::diskUuidEnabled);
+    visit("krv:EnableLogging", &Group::enableLogging);
+    visit("krv:RecordReplayEnabled", &Group::recordReplayEnabled);
+    visit("krv:RunWithDebugInfo", &Group::runWithDebugInfo);
+    visit("krv:SnapshotDisabled", &Group::snapshotDisabled);
+    visit("krv:SnapshotLocked", &Group::snapshotLocked);
+    visit("krv:UseToe", &Group::useToe);
+    visit("krv:HtSharing", &Group::htSharing);
+    visit("krv:MonitorType", &Group::monitorType);
+    visit("krv:SnapshotPowerOffBehavior", &Group::snapshotPowerOffBehavior);
+    visit("krv:VirtualExecUsage", &Group::virtualExecUsage);
+    visit("krv:VirtualMmuUsage", &Group::virtualMmuUsage);
 }
 
-template <SettingsOf<visdkVirtualMachineDefaultPowerOpInfo> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::VirtualMachineDefaultPowerOpInfo;
-    visit("krv:PowerOffType", ours.powerOffType, &Theirs::powerOffType);
-    visit("krv:SuspendType", ours.suspendType, &Theirs::suspendType);
-    visit("krv:ResetType", ours.resetType, &Theirs::resetType);
-    visit("krv:DefaultPowerOffType", ours.defaultPowerOffType, &Theirs::defaultPowerOffType);
-    visit("krv:DefaultSuspendType", ours.defaultSuspendType, &Theirs::defaultSuspendType);
-    visit("krv:DefaultResetType", ours.defaultResetType, &Theirs::defaultResetType);
-    visit("krv:StandbyAction", ours.standbyAction, &Theirs::standbyAction);
+void eachSetting(const visdkVirtualMachineDefaultPowerOpInfo&, auto&& visit) {
+    using Group = visdkVirtualMachineDefaultPowerOpInfo;
+    visit("krv:PowerOffType", &Group::powerOffType);
+    visit("krv:SuspendType", &Group::suspendType);
+    visit("krv:ResetType", &Group::resetType);
+    visit("krv:DefaultPowerOffType", &Group::defaultPowerOffType);
+    visit("krv:DefaultSuspendType", &Group::defaultSuspendType);
+    visit("krv:DefaultResetType", &Group::defaultResetType);
+    visit("krv:StandbyAction", &Group::standbyAction);
 }
 
-template <SettingsOf<visdkToolsConfigInfo> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::ToolsConfigInfo;
-    visit("krv:ToolsVersion", ours.toolsVersion, &Theirs::toolsVersion);
-    visit("krv:AfterPowerOn", ours.afterPowerOn, &Theirs::afterPowerOn);
-    visit("krv:AfterResume", ours.afterResume, &Theirs::afterResume);
-    visit("krv:BeforeGuestStandby", ours.beforeGuestStandby, &Theirs::beforeGuestStandby);
-    visit("krv:BeforeGuestShutdown", ours.beforeGuestShutdown, &Theirs::beforeGuestShutdown);
-    visit("krv:BeforeGuestReboot", ours.beforeGuestReboot, &Theirs::beforeGuestReboot);
-    visit("krv:ToolsUpgradePolicy", ours.toolsUpgradePolicy, &Theirs::toolsUpgradePolicy);
-    visit("krv:PendingCustomization", ours.pendingCustomization, &Theirs::pendingCustomization);
-    visit("krv:SyncTimeWithHost", ours.syncTimeWithHost, &Theirs::syncTimeWithHost);
+void eachSetting(const visdkToolsConfigInfo&, auto&& visit) {
+    using Group = visdkToolsConfigInfo;
+    visit("krv:ToolsVersion", &Group::toolsVersion);
+    visit("krv:AfterPowerOn", &Group::afterPowerOn);
+    visit("krv:AfterResume", &Group::afterResume);
+    visit("krv:BeforeGuestStandby", &Group::beforeGuestStandby);
+    visit("krv:BeforeGuestShutdown", &Group::beforeGuestShutdown);
+    visit("krv:BeforeGuestReboot", &Group::beforeGuestReboot);
+    visit("krv:ToolsUpgradePolicy", &Group::toolsUpgradePolicy);
+    visit("krv:PendingCustomization", &Group::pendingCustomization);
+    visit("krv:SyncTimeWithHost", &Group::syncTimeWithHost);
 }
 
-template <SettingsOf<visdkScheduledHardwareUpgradeInfo> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::ScheduledHardwareUpgradeInfo;
-    visit("back:upgradeStatus", ours.scheduledHardwareUpgradeStatus, &Theirs::scheduledHardwareUpgradeStatus);
-    visit("back:upgradePolicy", ours.upgradePolicy, &Theirs::upgradePolicy);
-    visit("back:versionKey", ours.versionKey, &Theirs::versionKey);
+void eachSetting(const visdkScheduledHardwareUpgradeInfo&, auto&& visit) {
+    using Group = visdkScheduledHardwareUpgradeInfo;
+    visit("back:upgradeStatus", &Group::scheduledHardwareUpgradeStatus);
+    visit("back:upgradePolicy", &Group::upgradePolicy);
+    visit("back:versionKey", &Group::versionKey);
 }
 
-template <SettingsOf<visdkLatencySensitivity> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::LatencySensitivity;
-    visit("back:latencySensLevel", ours.level, &Theirs::level);
-    visit("back:latencySensSens", ours.sensitivity, &Theirs::sensitivity);
+void eachSetting(const visdkLatencySensitivity&, auto&& visit) {
+    using Group = visdkLatencySensitivity;
+    visit("back:latencySensLevel", &Group::level);
+    visit("back:latencySensSens", &Group::sensitivity);
 }
 
-template <SettingsOf<visdkVirtualMachineBootOptions> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    using Theirs = host::VirtualMachineBootOptions;
-    visit("back:bootDelay", ours.bootDelay, &Theirs::bootDelay);
-    visit("back:enterBIOSSetup", ours.enterBIOSSetup, &Theirs::enterBIOSSetup);
-    visit("back:bootRetryEnabled", ours.bootRetryEnabled, &Theirs::bootRetryEnabled);
-    visit("back:bootRetryDelay", ours.bootRetryDelay, &Theirs::bootRetryDelay);
-    visit("back:networkBootProtocol", ours.networkBootProtocol, &Theirs::networkBootProtocol);
+void eachSetting(const visdkVirtualMachineBootOptions&, auto&& visit) {
+    using Group = visdkVirtualMachineBootOptions;
+    visit("back:bootDelay", &Group::bootDelay);
+    visit("back:enterBIOSSetup", &Group::enterBIOSSetup);
+    visit("back:bootRetryEnabled", &Group::bootRetryEnabled);
+    visit("back:bootRetryDelay", &Group::bootRetryDelay);
+    visit("back:networkBootProtocol", &Group::networkBootProtocol);
 }
 
-// `Theirs` is the machine's configuration, or the order for a new one; `Hardware` is the object with what
-// stands apart from the former.
-template <class Theirs, class Hardware, SettingsOf<visdkVmDeviceOptions> Record>
-void eachSetting(Record& ours, auto&& visit) {
-    visit("krv:NpivWorldWideNameType", ours.npivWorldWideNameType, &Theirs::npivWorldWideNameType);
-    visit("krv:NpivDesiredNodeWwns", ours.npivDesiredNodeWwns, &Theirs::npivDesiredNodeWwns);
-    visit("krv:NpivDesiredPortWwns", ours.npivDesiredPortWwns, &Theirs::npivDesiredPortWwns);
-    visit("krv:NpivTemporaryDisabled", ours.npivTemporaryDisabled, &Theirs::npivTemporaryDisabled);
-    visit("krv:NpivOnNonRdmDisks", ours.npivOnNonRdmDisks, &Theirs::npivOnNonRdmDisks);
-    visit("krv:AlternateGuestName", ours.alternateGuestName, &Theirs::alternateGuestName);
-    visit("krv:NumCoresPerSocket", ours.numCoresPerSocket, &Hardware::numCoresPerSocket);
-    visit("krv:MemoryHotAddEnabled", ours.memoryHotAddEnabled, &Theirs::memoryHotAddEnabled);
-    visit("krv:CpuHotAddEnabled", ours.cpuHotAddEnabled, &Theirs::cpuHotAddEnabled);
-    visit("krv:CpuHotRemoveEnabled", ours.cpuHotRemoveEnabled, &Theirs::cpuHotRemoveEnabled);
-    visit("krv:VirtualCH7MPresent", ours.virtualCH7MPresent, &Hardware::virtualICH7MPresent);
-    visit("krv:VirtualSMCPresent", ours.virtualSMCPresent, &Hardware::virtualSMCPresent);
-    visit("krv:SwapPlacement", ours.swapPlacement, &Theirs::swapPlacement);
-    visit("krv:MaxMksConnections", ours.maxMksConnections, &Theirs::maxMksConnections);
-    visit("krv:GuestAutoLockEnabled", ours.guestAutoLockEnabled, &Theirs::guestAutoLockEnabled);
-    visit("krv:MemoryReservationLockedToMax", ours.memoryReservationLockedToMax,
-          &Theirs::memoryReservationLockedToMax);
-    visit("krv:NestedHVEnabled", ours.nestedHVEnabled, &Theirs::nestedHVEnabled);
-    visit("krv:vPMCEnabled", ours.vPMCEnabled, &Theirs::vPMCEnabled);
-    visit("krv:Firmware", ours.firmware, &Theirs::firmware);
-    visit("krv:NpivNodeWorldWideName", ours.npivNodeWorldWideName, &Theirs::npivNodeWorldWideName);
-    visit("krv:NpivPortWorldWideName", ours.npivPortWorldWideName, &Theirs::npivPortWorldWideName);
-    visit("krv:MessageBusTunnelEnabled", ours.messageBusTunnelEnabled, &Theirs::messageBusTunnelEnabled);
+// Of the machine itself.
+void eachSetting(const host::VirtualMachineConfigSpec&, auto&& visit) {
+    using Order = host::VirtualMachineConfigSpec;
+    visit("krv:NpivWorldWideNameType", &Order::npivWorldWideNameType);
+    visit("krv:NpivDesiredNodeWwns", &Order::npivDesiredNodeWwns);
+    visit("krv:NpivDesiredPortWwns", &Order::npivDesiredPortWwns);
+    visit("krv:NpivTemporaryDisabled", &Order::npivTemporaryDisabled);
+    visit("krv:NpivOnNonRdmDisks", &Order::npivOnNonRdmDisks);
+    visit("krv:AlternateGuestName", &Order::alternateGuestName);
+    visit("krv:NumCoresPerSocket", &Order::numCoresPerSocket);
+    visit("krv:MemoryHotAddEnabled", &Order::memoryHotAddEnabled);
+    visit("krv:CpuHotAddEnabled", &Order::cpuHotAddEnabled);
+    visit("krv:CpuHotRemoveEnabled", &Order::cpuHotRemoveEnabled);
+    visit("krv:VirtualCH7MPresent", &Order::virtualCH7MPresent);
+    visit("krv:VirtualSMCPresent", &Order::virtualSMCPresent);
+    visit("krv:SwapPlacement", &Order::swapPlacement);
+    visit("krv:MaxMksConnections", &Order::maxMksConnections);
+    visit("krv:GuestAutoLockEnabled", &Order::guestAutoLockEnabled);
+    visit("krv:MemoryReservationLockedToMax", &Order::memoryReservationLockedToMax);
+    visit("krv:NestedHVEnabled", &Order::nestedHVEnabled);
+    visit("krv:vPMCEnabled", &Order::vPMCEnabled);
+    visit("krv:Firmware", &Order::firmware);
+    visit("krv:NpivNodeWorldWideName", &Order::npivNodeWorldWideName);
+    visit("krv:NpivPortWorldWideName", &Order::npivPortWorldWideName);
+    visit("krv:MessageBusTunnelEnabled", &Order::messageBusTunnelEnabled);
+}
+
+// The object that a setting stands in; null when there is none. With a store it is made.
+template <class Part, class Value>
+auto* holderOf(auto& group, Value Part::*, host::ObjectStore* store = nullptr) {
+    if constexpr (std::is_same_v<Part, host::SharesInfo>) {
+        if (!group.shares && store) group.shares = store->make<Part>();
+        return group.shares;
+    } else {
+        return &group;
+    }
 }
 
 }  // namespace zar

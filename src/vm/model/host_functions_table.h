@@ -148,13 +148,9 @@ FUNCTION(visdkGetVmSnapshotCreateTime, Rc(VimBinding*, Narrow name, Reference vm
                                           bool& isQuiesced))
 
 // --- Empty objects, one of each type ---
-#define TYPE(name, base) FACTORY(name)
-#define HAS(type, name)
-#define END(name)
+#define TYPE(name, ...) FACTORY(name)
 #include "vm/model/host_objects_table.h"
 #undef TYPE
-#undef HAS
-#undef END
 
 // --- Disks ---
 FUNCTION(vddksdkIsInitialized, bool())

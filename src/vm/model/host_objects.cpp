@@ -7,20 +7,16 @@ namespace {
 
 constexpr HostType bases[] = {
     HostType::HostObject,
-#define TYPE(name, base) HostType::base,
-#define HAS(type, name)
-#define END(name)
+#define TYPE(name, base, ...) HostType::base,
 #include "vm/model/host_objects_table.h"
 #undef TYPE
 };
 
 constexpr std::string_view names[] = {
     "HostObject",
-#define TYPE(name, base) #name,
+#define TYPE(name, ...) #name,
 #include "vm/model/host_objects_table.h"
 #undef TYPE
-#undef HAS
-#undef END
 };
 
 // Writes one property after the other. References are followed, but not those to the inventory.
@@ -61,28 +57,24 @@ private:
     unsigned depth_ = 0;
 };
 
-#define TYPE(name, base)                                   \
+#define TYPE(name, base, ...)                              \
     void describe##name(Writer& out, const name& object) { \
-        describe##base(out, object);
+        describe##base(out, object);                       \
+        __VA_ARGS__                                        \
+    }
 #define HAS(type, name) out.property(#name, object.name);
-#define END(name) }
 void describeHostObject(Writer&, const HostObject&) {}
 #include "vm/model/host_objects_table.h"
 #undef TYPE
 #undef HAS
-#undef END
 
 void Writer::object(const HostObject& object) {
     switch (object.typeCode()) {
-#define TYPE(name, base) \
+#define TYPE(name, ...)  \
     case HostType::name: \
         return describe##name(*this, static_cast<const name&>(object));
-#define HAS(type, name)
-#define END(name)
 #include "vm/model/host_objects_table.h"
 #undef TYPE
-#undef HAS
-#undef END
         default:
             return;
     }

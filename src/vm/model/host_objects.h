@@ -20,12 +20,9 @@ using Optional = const T*;
 
 enum class HostType : std::uint16_t {
     HostObject,
-#define TYPE(name, base) name,
-#define HAS(type, name)
-#define END(name)
+#define TYPE(name, ...) name,
 #include "vm/model/host_objects_table.h"
 #undef TYPE
-#undef END
     count
 };
 
@@ -38,25 +35,22 @@ struct HostObject {
     virtual HostType typeCode() const { return code; }
 };
 
-#define TYPE(name, base) struct name;
-#define END(name)
+#define TYPE(name, ...) struct name;
 #include "vm/model/host_objects_table.h"
 #undef TYPE
-#undef HAS
-#undef END
 
-#define TYPE(name, base)                                 \
+#define TYPE(name, base, ...)                            \
     struct name : base {                                 \
         static constexpr HostType code = HostType::name; \
-        HostType typeCode() const override { return code; }
+        HostType typeCode() const override {             \
+            return code;                                 \
+        }                                                \
+        __VA_ARGS__                                      \
+    };
 #define HAS(type, name) type name{};
-#define END(name) \
-    }             \
-    ;
 #include "vm/model/host_objects_table.h"
 #undef TYPE
 #undef HAS
-#undef END
 
 // Values of properties. The engine passes them on as they are.
 namespace deviceOperation {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "system/plugins/plugin_fields.h"
+#include "system/plugins/plugin_description.h"
 #include "vm/model/disk_reader.h"
 #include "vm/model/host_objects.h"
 
@@ -157,6 +157,15 @@ struct DiskConnection {
     std::vector<GuestVolume> volumes;
     std::string systemFolder;  // of the guest
 };
+
+// How much of a file or tree a guest may make this computer take: whoever answers for ever is not listened to
+// for ever.
+inline constexpr std::uint64_t mostGuestBytes = std::uint64_t{1} << 30;
+
+// What the host notes among a machine's extra settings: it has a TPM, whose keys are in no backup.
+namespace host {
+inline constexpr const char* ownTpm = "libvirt.tpm";
+}
 
 // The process's way to the host.
 struct VimBinding {

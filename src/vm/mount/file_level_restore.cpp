@@ -2,21 +2,23 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include "base/files/lock_file.h"
-#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "session/conversation/server_events.h"
+#include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "vm/machine/iscsi_disks.h"
+#include "vm/machine/lookups.h"
+#include "vm/mount/codes.h"
 
 namespace zar {
-
 namespace {
 
 // VMFLR_TEST_WAIT gives time to look, or to end it; VMFLR_INJECT_ERR_ON_STEP shows what a failure leaves.
@@ -56,8 +58,15 @@ vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
 Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup,
                                              vmFileLevelRestoreParameter parameter) {
     parameter_ = std::move(parameter);
-    ZAR_TRACE(TR_VMRESTFILE, "%s: Parameter currently set in vmFileLevelRestoreParameter class\n%s\n",
-              __func__, parameter_.print());
+    ZAR_TRACE(TR_VMRESTFILE,
+              "%s: Parameter currently set in vmFileLevelRestoreParameter class\n"
+              "\nvmFileLevelRestoreParameter:\n"
+              "  m_bExportFs (1=bTrue)   : %d\n"
+              "  m_strExportParameter    : %s\n"
+              "  m_strMountPoint         : %s\n"
+              "  m_strMountTag           : %s\n\n",
+              __func__, parameter_.m_bExportFs ? 1 : 0, parameter_.m_strExportParameter,
+              parameter_.m_strMountPoint, parameter_.m_strMountTag);
     // One at a time: whoever wants the same folder finds it in use then.
     psLockFile turn;
     if (const Rc rc = turn.lockToChange(mountListPath("Exposing")); rc.failed()) return rc;
@@ -135,6 +144,28 @@ Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
     errorText_ = rc.ok() ? "" : host_->GetErrorInfo();
     if (rc.failed() || !dataSet.MountID) return rc;
     return vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID);
+}
+
+Rc vmVddkFileLevelRestoreVM(SessionObject* session, std::u16string_view machine, const MachineEvents& events,
+                            const std::function<Rc()>& work) {
+    std::u16string node, dataMover;
+    const auto tell = [&](MessageNumber event, std::uint8_t to) {
+        std::optional<SessionLock> lock;
+        if (session) {
+            lock.emplace(*session);
+            node = session->attr.names.node();
+            dataMover = session->attr.names.authorizingNode();
+        }
+        (void)cuLogEvent(to, session, event, machine, node, dataMover, u"VMware");
+    };
+    tell(events.begins, eventTo::server);
+    const Rc rc = work();
+    if (rc == rc::agentMissing || rc == rc::shellMissing) tell(14450, eventTo::server | eventTo::machineLog);
+    if (rc.failed())
+        tell(events.fails, eventTo::server | eventTo::machineLog);
+    else
+        tell(events.ends, eventTo::server);
+    return rc;
 }
 
 }  // namespace zar

@@ -6,15 +6,20 @@
 //     rc = run.startCleanup(run.dataSet());                                  // perhaps days later
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 
+#include "base/messages/messages.h"
 #include "base/rc.h"
 #include "vm/mount/local_mounts.h"
 #include "vm/mount/mount_list.h"
 #include "vm/restore/backup_contents.h"
 
 namespace zar {
+
+class SessionObject;
 
 // "web-20261224183000-7": it tells another computer which backup it shows.
 std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id);
@@ -61,5 +66,16 @@ private:
     vmFileLevelRestoreParameter parameter_;
     std::string errorText_;
 };
+
+// By which the server's log tells who has looked into the backup of which machine or runs it from there, and
+// until when.
+struct MachineEvents {
+    MessageNumber begins, ends, fails;
+};
+inline constexpr MachineEvents mountEvents{14444, 14445, 14446}, cleanupEvents{14447, 14448, 14449};
+
+// Does the work and answers what it answered. Without a session only a failure is logged, on this computer.
+Rc vmVddkFileLevelRestoreVM(SessionObject* session, std::u16string_view machine, const MachineEvents& events,
+                            const std::function<Rc()>& work);
 
 }  // namespace zar

@@ -1,4 +1,5 @@
-// Where a machine has its volumes, by the table that it mounts them with (/etc/fstab).
+// Where a machine has its volumes: by the table that it mounts them with (/etc/fstab), or the letters that a
+// Windows machine gives them. Its own registry has these, each with what it knows the partition by.
 #pragma once
 
 #include <cstdint>
@@ -33,5 +34,25 @@ std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const 
 
 // A second volume of the same name, from a copy of its disks: "vg-root~2". No name of LVM has this sign.
 inline constexpr char copyMark = '~';
+
+// --- Windows ---
+
+struct RegHiveData {
+    char letter = 0;
+    std::vector<std::uint8_t> identification;
+};
+
+// From a file "Windows\system32\config\SYSTEM". None from a damaged one, or one that tells of no letters.
+std::vector<RegHiveData> readDriveLetters(std::vector<std::uint8_t> hive);
+
+// What such a machine knows a partition by: its identifier here ("1234abcd-01", or a GUID), and where it
+// begins.
+std::vector<std::uint8_t> identificationOf(std::string_view partition, std::uint64_t start);
+
+// "My:Disk/1" becomes "My-Disk-1".
+std::string SanitizeLabel(std::string label);
+
+// Of the one machine that these folders are volumes of; empty when there is none, or more than one.
+std::string findSystemHive(std::span<const std::string> folders);
 
 }  // namespace zar

@@ -4,12 +4,34 @@
 #pragma once
 
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "base/rc.h"
-#include "vm/mount/mount_parameters.h"
 #include "vm/mount/mount_records.h"
 
 namespace zar {
+
+struct vmFileLevelRestoreBlockDevice {
+    std::string name, type;  // "disk1p2", "ext4"
+};
+
+// With the machine's identifier behind it, the mount agent shows no backup, but the machine as it is now.
+inline constexpr std::string_view asItIsNow = "-asitisnow=";
+
+struct vmFileLevelRestoreParameter {
+    std::string m_strMountPoint = {};  // an absolute Linux path: new, or empty
+    std::string m_strMountTag = {};
+    std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
+    bool isOfWindows = false;
+    bool m_bExportFs = false;
+    std::string m_strExportParameter = {};  // the account that may read it over the network
+    std::string asksForIt = {};             // another computer, which has the tag as its number for it
+
+    // Left by the steps of a mount: who attaches the disks, and what is on them.
+    std::string m_strISCSIInitiatorName = {};
+    std::vector<vmFileLevelRestoreBlockDevice> m_vecBlockDevices = {};
+};
 
 class IvmFileLevelRestoreInterface {
 public:

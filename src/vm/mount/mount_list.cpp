@@ -7,7 +7,8 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "vm/mount/mount_parameters.h"
+#include "reduction/cipher.h"
+#include "vm/model/machine_folder.h"
 
 namespace zar {
 
@@ -53,6 +54,50 @@ Rc vmFileLevelRestoreLocalData::RemoveDataSetByMountID(std::uint32_t id) {
     return file_.change([&](std::vector<vmFileLevelRestoreDataSet>& all) {
         std::erase_if(all, [&](const auto& dataSet) { return dataSet.MountID == id; });
     });
+}
+
+std::string formatBackupDate(const dsDate& date) {
+    return formatNarrow("%.4d-%.2d-%.2d-%.2d_%.2d_%.2d", date.year(), date.month, date.day, date.hour,
+                        date.minute, date.second);
+}
+
+std::string keepAllowedCharacters(std::string text, std::string_view allowed) {
+    std::erase_if(text, [&](char c) { return allowed.find(c) == allowed.npos; });
+    return text;
+}
+
+std::string mountPlace(std::string_view top, std::string_view tag, std::u16string_view machine,
+                       const dsDate& date) {
+    std::string place(top);
+    if (!tag.empty()) (place += '/') += tag;
+    return place + '/' + toUtf8(machineFileName(machine)) + '/' + formatBackupDate(date);
+}
+
+std::string shareNameOf(std::string_view folder) {
+    return "MOUNT_" + std::to_string(Crypto::keyHash(
+                          {reinterpret_cast<const std::uint8_t*>(folder.data()), folder.size()}));
+}
+
+std::vector<std::string> foldersAbove(const vmFileLevelRestoreDataSet& dataSet) {
+    constexpr std::string_view form = "0000-00-00-00_00_00";
+    std::string folder = dataSet.MountPoint;
+    const auto cut = [&folder](std::string_view name) {
+        if (name.empty() || !folder.ends_with('/' + std::string(name))) return false;
+        folder.resize(folder.size() - name.size() - 1);
+        return true;
+    };
+    const std::string date = folder.substr(folder.rfind('/') + 1);
+    const bool isDate = std::ranges::equal(
+        date, form, [](char c, char f) { return f == '0' ? c >= '0' && c <= '9' : c == f; });
+    std::vector<std::string> above;
+    const std::string machine = toUtf8(machineFileName(toUtf16(dataSet.VMName)));
+    if (!isDate || !cut(date)) return above;
+    const std::string ofMachine = folder;
+    if (!cut(machine)) return above;
+    above.push_back(ofMachine);
+    const std::string ofTag = folder;
+    if (cut(dataSet.MountTag)) above.push_back(ofTag);
+    return above;
 }
 
 }  // namespace zar

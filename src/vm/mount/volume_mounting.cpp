@@ -17,8 +17,7 @@
 #include "platform/text/error_texts.h"
 #include "platform/text/text.h"
 #include "system/machine/commands.h"
-#include "vm/mount/disk_volume.h"
-#include "vm/mount/drive_letters.h"
+#include "vm/mount/disk_volumes.h"
 
 namespace zar {
 namespace {
@@ -45,14 +44,6 @@ constexpr Unshown unshown[] = {
 std::string systemText(DWORD error) {
     const std::string_view text = errorText(error);
     return text.empty() ? formatNarrow("error %u", error) : std::string(text);
-}
-
-bool runs(std::vector<std::u16string> arguments, std::string& said) {
-    ProgramResult result;
-    const Rc rc =
-        psCmdExecute({.arguments = std::move(arguments), .output = Program::Output::capture}, result);
-    said = std::move(result.output);
-    return rc.ok() && result.status == 0;
 }
 
 class Mounting {
@@ -302,7 +293,7 @@ private:
             formatNarrow("ro,nosuid,nodev,uid=%u,gid=%u,umask=%s%s", reader_.user, reader_.group,
                          reader_.group ? "027" : "077", whom_ == MountedFor::backup ? ",efs_raw" : "");
         const DWORD error = mountByProgram(folder, [&](const std::string& spot) {
-            return runs({u"ntfs-3g", u"-o", toUtf16(options), toUtf16(file), toUtf16(spot)}, why);
+            return psCmdSucceeds({u"ntfs-3g", u"-o", toUtf16(options), toUtf16(file), toUtf16(spot)}, why);
         });
         if (error && why.empty()) why = systemText(error);
         return error == 0;
@@ -396,9 +387,10 @@ private:
             }
             const std::u16string file = toUtf16(records_[i].WindowsPath);
             std::string said;
-            (void)runs({windowsPathOf("/usr/sbin/e2fsck"), u"-p", u"-E", u"journal_only", file}, said);
-            const bool good =
-                runs({u"fuse2fs", u"-o", u"ro,fsname=" + file, file, toUtf16(folder_ + place.place)}, said);
+            (void)psCmdSucceeds({windowsPathOf("/usr/sbin/e2fsck"), u"-p", u"-E", u"journal_only", file},
+                                said);
+            const bool good = psCmdSucceeds(
+                {u"fuse2fs", u"-o", u"ro,fsname=" + file, file, toUtf16(folder_ + place.place)}, said);
             note(place, good ? volumeStatus::mounted : volumeStatus::failed, said);
         }
         return std::move(records_);

@@ -32,6 +32,12 @@ enum class VmOperation : std::uint8_t {
     hyperVIfFull = 53,
     hyperVIfIncr = 54,
 };
+constexpr bool isIncremental(VmOperation operation) {
+    return operation == VmOperation::incr || operation == VmOperation::ifIncr;
+}
+constexpr bool isPeriodic(VmOperation operation) {
+    return operation == VmOperation::full || operation == VmOperation::incr;
+}
 constexpr VmInfoBackupType infoTypeOf(VmOperation operation) {
     switch (operation) {
         case VmOperation::incr:
@@ -84,14 +90,13 @@ struct vmBackupData_t {
     }
     // After its line was lost: `api`, or another one of this backup.
     Rc reopen(vmAPISendData& lost) {
-        return VmRestartAPISession(lost, session, libraryReady, vmName,
+        return VmRestartAPISession(lost, session, vmName,
                                    {.application = application(), .options = sessionOptions});
     }
 
     const std::shared_ptr<SessionObject> session;  // of the run, beside ours
     VmBackupHost& host;
     vmAPISendData api;
-    bool libraryReady = false;
     std::u16string sessionOptions;  // of `api`, also when it is opened again
     VmBackupTurn turn;
 

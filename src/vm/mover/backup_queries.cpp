@@ -122,24 +122,17 @@ Rc vmVddkQueryVMInit(const std::shared_ptr<SessionObject>& session, std::unique_
     if (!as.fromNode.empty()) options = formatText(u"-fromnode=%s", as.fromNode);
     if (!as.fromNode.empty() && !as.fromOwner.empty()) options += formatText(u" -fromowner=%s", as.fromOwner);
     api = std::make_unique<vmAPISendData>();
-    bool libraryReady = false;
-    const Rc rc = VmStartAPISession(session, *api, libraryReady,
+    const Rc rc = VmStartAPISession(session, *api,
                                     {.disableDedup = true,
                                      .application = applicationOf(*session),
                                      .options = options,
                                      .blankAsNode = !as.fromNode.empty()});
-    if (rc.ok()) return rc;
-    api.reset();
-    if (libraryReady) (void)vmAPISendData::termDataMoverAPI();
+    if (rc.failed()) api.reset();
     return rc;
 }
 
 Rc vmVddkQueryVMTerm(std::unique_ptr<vmAPISendData> api) {
-    if (!api) return {};
-    const Rc ended = api->endSession();
-    api.reset();
-    const Rc rc = vmAPISendData::termDataMoverAPI();
-    return ended.failed() ? ended : rc;
+    return api ? api->endSession() : Rc();
 }
 
 }  // namespace zar

@@ -12,9 +12,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 
+#include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "base/text/record_texts.h"
 #include "platform/processes/libraries.h"
@@ -387,21 +390,43 @@ struct ApiFunctions {
 #undef ZAR_SLOT
 };
 
-// The functions of a library that was loaded. Either all are there or none.
+// The functions of a library that was loaded.
 class zarApiFunctionTable : public ApiFunctions {
 public:
     static constexpr std::u16string_view libraryName = u"duvuze64.dll";
 
     zarApiFunctionTable() = default;
-    ~zarApiFunctionTable() { unload(); }
+    ~zarApiFunctionTable() {
+        if (module_) FreeLibrary(module_);
+    }
     zarApiFunctionTable(const zarApiFunctionTable&) = delete;
     zarApiFunctionTable& operator=(const zarApiFunctionTable&) = delete;
 
-    bool load();
-    void unload();
+    bool load();  // false unless all are there
 
 private:
     HMODULE module_ = nullptr;
+};
+
+// The client API as this process uses it: loaded and set up by its first user, given back by the last.
+// The engine holds one.
+class LoadedClientApi {
+public:
+    ~LoadedClientApi();
+
+    // rc::libraryMissing, rc::apiTooOld, or why it can't be set up.
+    Rc use(const ApiSetUp& setUp);
+    void endUse();
+    // Null while nobody uses it. Good for who does.
+    const ApiFunctions* functions() const { return table_.get(); }
+
+private:
+    Rc load(const ApiSetUp& setUp);
+    void clear();
+
+    std::mutex mutex_;
+    std::unique_ptr<zarApiFunctionTable> table_;
+    std::uint32_t users_ = 0;
 };
 
 }  // namespace zar

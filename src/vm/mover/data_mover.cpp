@@ -17,7 +17,6 @@
 #include "session/transport/comm_object.h"
 #include "system/codes.h"
 #include "vm/mover/codes.h"
-#include "vm/mover/loaded_api.h"
 
 namespace zar {
 namespace {
@@ -169,6 +168,7 @@ Rc vmAPISendData::termDataMoverAPI() {
 
 vmAPISendData::~vmAPISendData() {
     (void)endSession();
+    if (libraryReady) (void)termDataMoverAPI();
 }
 
 Rc vmAPISendData::startSession(const SignOn& signOn) {

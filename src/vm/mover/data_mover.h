@@ -88,6 +88,7 @@ public:
     static Rc initDataMoverAPI(std::u16string_view apiDir, std::u16string_view logDir,
                                std::u16string_view optionsFile, std::u16string_view logName);
     static Rc termDataMoverAPI();
+    bool libraryReady = false;  // whether this object has a use of it, which it ends
 
     // --- Session ---
     struct SignOn {

@@ -12,7 +12,7 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "system/codes.h"
-#include "vm/mover/loaded_api.h"
+#include "vm/mover/client_api.h"
 
 namespace zar {
 namespace {

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "base/text/format.h"
-#include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
@@ -215,7 +215,7 @@ Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
 Rc VmRollbackBackup(vmBackupData_t& backup) {
     FirstFailure failure;
     (void)backup.api.endSession();  // it may be lost already
-    failure.note(VmStartAPISession(backup.session, backup.api, backup.libraryReady,
+    failure.note(VmStartAPISession(backup.session, backup.api,
                                    {.application = backup.application(), .options = backup.sessionOptions}));
     if (failure.result().ok())
         failure.note(VmVddkCleanupGroups(backup.api, backup.vmName, backup.fsName, &backup.turn));

@@ -7,9 +7,9 @@
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
-#include "base/trace/failed_step.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
 

@@ -8,8 +8,10 @@
 // never of what another backup compares.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/rc.h"
@@ -19,6 +21,11 @@
 namespace zar {
 
 enum class VmInfoBackupType : std::uint8_t { full = 0, incr = 1, ifFull = 2, ifIncr = 3 };
+
+// Domain controllers, whose bit is among the applications. Records count these kinds from 1 on.
+inline constexpr std::uint64_t domainControllerBit = 128;
+inline constexpr std::array<std::u16string_view, 4> domainControllerGuests{
+    u"winLonghornGuest", u"winLonghorn64Guest", u"windows7Server64Guest", u"windows8Server64Guest"};
 
 // Of the leaders of a backup's groups.
 struct VmObjInfo {

@@ -211,7 +211,9 @@ Rc VmCloseAcmGroup(vmAPISendData& api, const VmObjectName& name, std::uint64_t a
 Rc VmBackupTurn::take(std::u16string_view vmName) {
     const std::u16string& folder = optGetCurrentOptions()->configDir;
     if (const Rc rc = lock_.open(folder + u'\\' + lockFileOf(vmName)); rc.failed()) return rc;
-    return lock_.lock(psLockFile::Wait::no);
+    const Rc rc = lock_.lock(psLockFile::Wait::no);
+    isTaken_ = rc.ok();
+    return rc;
 }
 
 Rc VmFindOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectName& name,

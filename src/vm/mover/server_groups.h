@@ -93,9 +93,11 @@ class VmBackupTurn {
 public:
     // rc::fileInUse while another process has it.
     Rc take(std::u16string_view vmName);
+    bool isTaken() const { return isTaken_; }  // nobody else works with the machine
 
 private:
     psLockFile lock_;
+    bool isTaken_ = false;
 };
 
 // Removes what backups of the machine have left open; not while another process backs it up. Whoever

@@ -75,18 +75,18 @@ Rc optionsFor(const SessionObject& session, vmAPISendData& api, const ApiSession
 
 }  // namespace
 
-Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendData& api, bool& libraryReady,
+Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendData& api,
                      const ApiSessionWishes& wishes) {
     if (!session) return rc::systemError;
     const Options options = session->options();
-    if (!libraryReady) {
+    if (!api.libraryReady) {
         const Rc rc = vmAPISendData::initDataMoverAPI(psGetProgramDir(), options->logDir,
                                                       options->optionsFilePath, options->errorLogName);
         if (rc.failed()) {
             ZAR_TRACE(TR_VMGEN, "VmStartAPISession(): Error %d initializing data mover.\n", rc);
             return rc;
         }
-        libraryReady = true;
+        api.libraryReady = true;
     }
     std::u16string text;
     if (const Rc rc = optionsFor(*session, api, wishes, text); rc.failed()) return rc;
@@ -107,7 +107,7 @@ Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendDat
     return rc;
 }
 
-Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session, bool& libraryReady,
+Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session,
                        std::u16string_view name, const ApiSessionWishes& wishes) {
     using Clock = std::chrono::steady_clock;
     const RestartTimes times = RestartTimes::of(*session->options());
@@ -122,7 +122,7 @@ Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>&
         if (const Rc stopped = psThreadDelay(std::max(times.interval, std::chrono::milliseconds(50)));
             stopped.failed())
             return stopped;
-        rc = VmStartAPISession(session, api, libraryReady, wishes);
+        rc = VmStartAPISession(session, api, wishes);
     } while (isCommFailure(rc) && (times.endless || Clock::now() < end));
     (void)errorLogWrite(
         rc.ok() ? formatText(u"VmRestartAPISession(): session restarted successfully for VM '%s'\n", name)

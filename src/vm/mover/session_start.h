@@ -18,14 +18,12 @@ struct ApiSessionWishes {
     std::u16string_view options = {};  // "-ASNODE=NAME", "-enablelanfree=NO"
     bool blankAsNode = false;
 };
-// `libraryReady`: whether the caller has a use of the client API already; from then on it has, and ends it
-// with termDataMoverAPI.
-Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendData& api, bool& libraryReady,
+Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendData& api,
                      const ApiSessionWishes& wishes = {});
 
 // After a failure of the connection, as long as COMMRESTARTDURATION allows. -1 when it allows nothing.
 // `name` is what the log calls it.
-Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session, bool& libraryReady,
+Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session,
                        std::u16string_view name, const ApiSessionWishes& wishes = {});
 
 }  // namespace zar

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <chrono>
-#include <string_view>
 
+#include "backup/codes.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
-#include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
@@ -32,6 +32,29 @@ Rc checkClass(vmBackupData_t& backup, const PolicySetPtr& policy, const std::u16
     if (const Rc rc = vmPostStatusMessage(backup, VmMessageKind::error, 9388, name, source); rc.failed())
         return rc;
     return found && source != u"INCLUDE.VM" ? rc::classWithoutGroup : rc::classUnusable;
+}
+
+// How it is called while it is sent.
+fileSpec_t itemOf(const vmBackupData_t& backup) {
+    return fmNewFileSpec(std::u16string_view(backup.fsName), u"", nlMsgTextW(7889));
+}
+
+Rc sendDocument(vmBackupData_t& backup, const VmObjectName& name, ByteView document,
+                vmAPISendData::Sent& sent) {
+    vmAPISendData& api = backup.api;
+    const VmObjectName group{backup.fsName, name.hl, u'\\' + backup.vmName};
+    return api.inTransaction([&] {
+        Rc rc = api.openGroup({.step = vmAPISendData::GroupStep::add,
+                               .name = group,
+                               .kind = VmObjectKind::file,
+                               .leader = backup.backupLeader()});
+        if (rc.ok())
+            rc = api.initSendData({.name = name, .mgmtClass = backup.dataMgmtClass, .size = document.size()});
+        if (rc.failed()) return rc;
+        rc = api.sendData(document);
+        const Rc ended = api.termSendData(&sent);
+        return rc.ok() ? ended : rc;
+    });
 }
 
 }  // namespace
@@ -94,33 +117,6 @@ bool VmIsEncryptionEnabled(const SessionObject& session) {
 
 // --- Description ---
 
-namespace {
-
-// How it is called while it is sent.
-fileSpec_t itemOf(const vmBackupData_t& backup) {
-    return fmNewFileSpec(std::u16string_view(backup.fsName), u"", nlMsgTextW(7889));
-}
-
-Rc sendDocument(vmBackupData_t& backup, const VmObjectName& name, ByteView document,
-                vmAPISendData::Sent& sent) {
-    vmAPISendData& api = backup.api;
-    const VmObjectName group{backup.fsName, name.hl, u'\\' + backup.vmName};
-    return api.inTransaction([&] {
-        Rc rc = api.openGroup({.step = vmAPISendData::GroupStep::add,
-                               .name = group,
-                               .kind = VmObjectKind::file,
-                               .leader = backup.backupLeader()});
-        if (rc.ok())
-            rc = api.initSendData({.name = name, .mgmtClass = backup.dataMgmtClass, .size = document.size()});
-        if (rc.failed()) return rc;
-        rc = api.sendData(document);
-        const Rc ended = api.termSendData(&sent);
-        return rc.ok() ? ended : rc;
-    });
-}
-
-}  // namespace
-
 Rc VmSendOVF(vmBackupData_t& backup) {
     using Clock = std::chrono::steady_clock;
     std::vector<std::uint8_t> document;
@@ -174,6 +170,28 @@ void VmUpdateFinalStats(vmBackupData_t& backup, const vmAPISendData::Sent& sent)
 void VmResetFinalStats(vmBackupData_t& backup) {
     const std::lock_guard lock(backup.statsMutex);
     backup.stats = {};
+}
+
+Rc VmDespiteLostChunks(vmBackupData_t& backup, const std::function<Rc()>& attempt) {
+    const std::int32_t limit =
+        testFlag(TEST_VMBACKUP_DEDUP_RETRIES) ? testFlagNumber(TEST_VMBACKUP_DEDUP_RETRIES) : 1;
+    backup.losesChunkForTest = testFlag(TEST_VMBACKUP_FORCE_INVALID_CHUNK_REF);
+    Rc rc = attempt();
+    for (std::int32_t tries = 1; rc == rc::dedupRefused && tries <= limit; ++tries) {
+        const bool isLast = tries == limit;
+        VmResetFinalStats(backup);
+        if (isLast) {
+            (void)backup.api.endSession();
+            backup.sessionOptions = u"-DEDUPLICATION=NO";  // of all that are opened from now on
+            rc = VmStartAPISession(backup.session, backup.api,
+                                   {.disableDedup = true, .application = backup.application()});
+            if (rc.failed()) return rc;
+        }
+        rc = vmPostStatusMessage(backup, VmMessageKind::warning,
+                                 isLast ? MessageNumber(9389) : MessageNumber(9390), backup.vmName, tries);
+        if (rc.ok()) rc = attempt();
+    }
+    return rc;
 }
 
 }  // namespace zar

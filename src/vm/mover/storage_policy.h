@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <string_view>
 
 #include "base/rc.h"
 #include "vm/mover/backup_context.h"
@@ -27,5 +29,10 @@ Rc VmSendViaFileAndUpdateFinalStats(vmBackupData_t& backup, const LocalFileObjec
                                     std::uint64_t& bytesSent);
 void VmUpdateFinalStats(vmBackupData_t& backup, const vmAPISendData::Sent& sent);
 void VmResetFinalStats(vmBackupData_t& backup);
+
+// A server that has lost what a machine's chunks rest on gets them again: as often as the test flag
+// VMBACKUP_DEDUP_RETRIES says, or once; the last time without deduplication. Answers rc::dedupRefused only
+// when that did not help.
+Rc VmDespiteLostChunks(vmBackupData_t& backup, const std::function<Rc()>& attempt);
 
 }  // namespace zar

@@ -23,9 +23,14 @@ public:
                                            std::u16string_view folder) = 0;
 };
 
-// The guest as a backup names it, 1 to 4; empty for one that needs no repair.
-std::u16string_view guestToRepair(std::uint8_t kind);
-// A domain controller that would not find out by itself.
-bool hasOutdatedDirectory(const VmObjInfo& backup);
+// The guest as a backup names it; empty for one that needs no repair: the last kind finds out by itself.
+constexpr std::u16string_view guestToRepair(std::uint8_t kind) {
+    return kind >= 1 && kind < domainControllerGuests.size() ? domainControllerGuests[kind - 1]
+                                                             : std::u16string_view();
+}
+constexpr bool hasOutdatedDirectory(const VmObjInfo& backup) {
+    return (backup.appProtection & domainControllerBit) &&
+           backup.domainControllerGuest != domainControllerGuests.size();
+}
 
 }  // namespace zar

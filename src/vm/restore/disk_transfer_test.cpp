@@ -15,7 +15,7 @@
 #include "base/threads/thread_manager.h"
 #include "session/session.h"
 #include "vm/model/disk_reader.h"
-#include "vm/mover/loaded_api.h"
+#include "vm/mover/client_api.h"
 #include "vm/restore/codes.h"
 
 namespace zar {

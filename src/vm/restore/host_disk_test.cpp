@@ -1,4 +1,4 @@
-#include "vm/restore/host_disk.h"
+#include "vm/restore/disk_transfer.h"
 
 #include <gtest/gtest.h>
 

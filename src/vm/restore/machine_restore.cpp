@@ -24,18 +24,15 @@
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
-#include "vm/model/machine_marks.h"
 #include "vm/model/task_status.h"
+#include "vm/mover/run_summary.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/directory_repair.h"
 #include "vm/restore/disk_plan.h"
 #include "vm/restore/disk_transfer.h"
-#include "vm/restore/host_disk.h"
-#include "vm/restore/machine_description.h"
 #include "vm/restore/new_machine.h"
-#include "vm/restore/restore_summary.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {
@@ -78,15 +75,12 @@ public:
     Run(restoreObj& restObj, const restoreSpec& spec)
         : restObj_(restObj), spec_(spec), options_(restObj.options) {
         api_.reopensBy([this] {
-            return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
-                                       vmNameOf(spec_.srcFileSpec.fs.str()), {.disableDedup = true});
+            return VmRestartAPISession(api_, restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()),
+                                       {.disableDedup = true});
         });
     }
     ~Run() {
-        if (libraryReady_) {
-            (void)api_.endSession();
-            (void)vmAPISendData::termDataMoverAPI();
-        }
+        (void)api_.endSession();
         if (folder_) (void)folder_->remove();
     }
 
@@ -111,7 +105,6 @@ private:
     const Options options_;
     MachineRun hosts_;
     vmAPISendData api_;
-    bool libraryReady_ = false;
     std::optional<MachineFolder> folder_;  // of this restore alone: another may bring the same machine
     BackupContents backup_;
     visdkVmDeviceOptions description_;
@@ -126,9 +119,7 @@ private:
 Rc Run::begin() {
     if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed())
         return rc;
-    const auto start = [this] {
-        return VmStartAPISession(restObj_.sessP, api_, libraryReady_, {.disableDedup = true});
-    };
+    const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, {.disableDedup = true}); };
     if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
     if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
@@ -234,9 +225,9 @@ void Run::finish(NewMachine& machine) {
     const Rc completed = machine.complete();
     warn(completed, completed == rc::machineBusy ? oldIsInUse
                                                  : "the old one could not be replaced: it stands beside it.");
-    if (!machine.isReplacing() && std::ranges::any_of(description_.extraConfig, [](const auto& setting) {
-            return setting.first == host::ownTpm;
-        }))
+    if (!machine.isReplacing() &&
+        std::ranges::any_of(description_.settings.extraConfig,
+                            [](const auto* setting) { return setting->key == host::ownTpm; }))
         nlPrintf(
             24462, description_.name,
             "its TPM is new: what its system kept there is in no backup. Have its recovery keys at hand.");
@@ -260,9 +251,8 @@ Rc Run::tellProgress(std::uint64_t bytes, double time) {
 }
 
 bool Run::needsDirectoryRepair() const {
-    constexpr std::uint64_t domainController = 0x80;
     if (testFlag(TEST_VMRESTORE_SKIP_ADPROTECTION) || backup_.info.version < 3 ||
-        !(backup_.info.appProtection & domainController))
+        !(backup_.info.appProtection & domainControllerBit))
         return false;
     {
         const SessionLock lock(*restObj_.sessP);
@@ -328,6 +318,10 @@ Rc Run::bringBack() {
 
 }  // namespace
 
+void MachineRestore::join(BackupKinds&, RestoreKinds& restores) {
+    restores.kinds[RestoreFunc::vm] = this;
+}
+
 Rc MachineRestore::buildList(restoreObj&, restoreSpec& spec) {
     spec.objectsAdded = true;
     return {};
@@ -348,10 +342,6 @@ Rc MachineRestore::process(restoreObj& restObj, std::span<restoreSpec* const> un
     for (const restoreSpec* const spec : unit)
         if (const Rc rc = Run(restObj, *spec).run(); rc.failed()) return rc;
     return {};
-}
-
-void MachineRestoreKinds::join(BackupKinds&, RestoreKinds& restores) {
-    restores.kinds[RestoreFunc::vm] = &restore_;
 }
 
 }  // namespace zar

@@ -1,5 +1,5 @@
-// A virtual machine comes back from the server: as a new machine, which takes the place of the old one only when
-// all of it is there. A restore that fails leaves nothing.
+// A virtual machine comes back from the server: as a new machine, which takes the place of the old one only
+// when all of it is there. A restore that fails leaves nothing.
 #pragma once
 
 #include <span>
@@ -11,19 +11,13 @@ namespace zar {
 
 // Names are those of the machine's file space: "\VMFULL-web", "\FULL", "\web". Where it goes, and under which
 // name, say the options VMNAME, DATASTORE, DATACENTER, HOST and VMDEFAULTNETWORK.
-class MachineRestore final : public RestoreKind {
-public:
-    Names names() const override { return Names::asTheyAre; }
-    Rc buildList(restoreObj& restObj, restoreSpec& spec) override;
-    Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;
-};
-
-class MachineRestoreKinds {
+class MachineRestore : public RestoreKind {
 public:
     void join(BackupKinds& backups, RestoreKinds& restores);
 
-private:
-    MachineRestore restore_;
+    Names names() const override { return Names::asTheyAre; }
+    Rc buildList(restoreObj& restObj, restoreSpec& spec) override;
+    Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;
 };
 
 }  // namespace zar

@@ -3,31 +3,33 @@
 #include <filesystem>
 #include <set>
 
+#include "base/files/log_file.h"
+#include "base/files/whole_file.h"
+#include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/text/uuid.h"
+#include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/object_ref.h"
 #include "platform/text/text.h"
-#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/creation.h"
+#include "vm/machine/descriptor.h"
 #include "vm/machine/disk_removal.h"
+#include "vm/machine/disk_selection.h"
 #include "vm/machine/lookups.h"
+#include "vm/machine/work_folders.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
+#include "vm/model/machine_folder.h"
 #include "vm/restore/codes.h"
+#include "vm/tables/whole_files.h"
 
 namespace zar {
 namespace {
-
-// What this computer has, for who has to choose: "ssd, disk".
-template <class Entry>
-std::string namesOf(const std::vector<Entry*>& entries,
-                    const std::function<std::string(const Entry&)>& nameOf) {
-    std::string names;
-    for (const Entry* const entry : entries) names += (names.empty() ? "" : ", ") + nameOf(*entry);
-    return names.empty() ? "-" : names;
-}
 
 std::string listOf(const std::vector<std::string>& names) {
     std::string list;
@@ -52,14 +54,58 @@ bool holdsFiles(Reference datastore) {
     return !info || error;
 }
 
+// The disks that a person names, before anybody looks at what the backup has of them.
+Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDeviceOptions& description,
+               VmDisks& choices) {
+    if (words.empty()) return {};
+    std::u16string_view name = words;
+    const bool includes = DiskWords::cutOff(name).includes();
+    description.devices.eachDisk([&](visdkVirtualDevice& disk) {
+        VmDisk& choice = choices.emplace_back();
+        choice.label = disk.label();
+        choice.wideLabel = choice.normalizedLabel = toUtf16(disk.label());
+        if (includes) choice.status = VmDisk::excludedByUser;
+    });
+    while (const auto word = StrTok(words, u":'\"")) {
+        const std::size_t equals = word->find(u'=');
+        if (equals == npos) continue;
+        const std::u16string_view label = word->substr(equals + 1);
+        const bool include = !word->starts_with(u'-');
+        if (updateVirtualDiskIncludeExclude(machine, choices, label, include).ok()) continue;
+        nlPrintf(include ? MessageNumber(14947) : MessageNumber(14946), machine, label);
+        return rc::vmDiskNotFound;
+    }
+    return {};
+}
+
+// For who looks for the reason of a failure: the description stays here, and another one may lie beside it.
+std::u16string fileForTest(std::u16string_view machine, std::u16string_view ending) {
+    return vmWorkingFolder(*optGetCurrentOptions()) + u'\\' + machineFileName(machine) +
+           std::u16string(ending);
+}
+void keepDescription(std::u16string_view machine, std::span<const std::uint8_t> bytes) {
+    const std::u16string path = fileForTest(machine, u"_rest.ovf");
+    if (psFileCreateDirOK(vmWorkingFolder(*optGetCurrentOptions()))) (void)writeWholeFile(path, {bytes});
+}
+void overrideDescription(std::u16string_view machine, std::string& text) {
+    const std::u16string path = fileForTest(machine, u"_rest_test.ovf");
+    std::string other;
+    if (psReadWholeFile(path, other).failed()) {
+        ZAR_TRACE(TR_VMREST, "vmCreateNewVmMachine(): Couldn't open overide ovf file at path '%s'\n", path);
+        return;
+    }
+    (void)errorLogWrite(
+        formatText(u"WARNING: using a testflag to override VM Configuration file at path '%s' !!!\n", path));
+    text = std::move(other);
+}
+
 }  // namespace
 
 void tellMissingDatastore(const std::string& name) {
-    const auto target = offered();
-    nlPrintf(2697, name,
-             !target ? "-"
-                     : namesOf<host::VirtualMachineDatastoreInfo>(
-                           target->datastore, [](const auto& one) { return one.datastore->name; }));
+    std::vector<std::string> names;  // that this computer has, for who has to choose
+    if (const auto target = offered())
+        for (const auto& one : target->datastore) names.push_back(one->datastore->name);
+    nlPrintf(2697, name, names.empty() ? "-" : listOf(names));
 }
 
 NewMachine::~NewMachine() {
@@ -234,6 +280,37 @@ Rc NewMachine::complete() {
     if (rc.failed()) return rc;
     description_.name = name_;
     return visdk()->visdkFindVmByUuid(vimP(), toUtf16(uuid_), vm_, false);
+}
+
+Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDeviceOptions& description,
+                   std::u16string_view wanted) {
+    std::vector<std::uint8_t> bytes;
+    if (const Rc rc = readObject(api, backup.configuration, bytes); rc.failed()) return rc;
+    std::string text(bytes.begin(), bytes.end());
+    if (testFlag(TEST_VMBACKUP_SAVE_LOCAL) || testFlag(TEST_VMRESTORE_OVF_OVERRIDE))
+        keepDescription(backup.vmName, bytes);
+    if (testFlag(TEST_VMRESTORE_OVF_OVERRIDE)) overrideDescription(backup.vmName, text);
+    if (const Rc rc = ovfGetConfiguration(text, description); rc.failed()) return rc;
+    constexpr std::uint8_t snapshotManager = 1;
+    description.jqtVm = backup.info.backupOrigin == snapshotManager;
+    description.devices.eachDisk([&](visdkVirtualDevice& disk) {
+        if (const DiskRestoreData* const saved =
+                backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label()))))
+            disk.diskStatus = saved->diskObjInfo.status;
+    });
+    VmDisks choices;
+    if (const Rc rc = chooseDisks(backup.vmName, wanted, description, choices); rc.failed()) return rc;
+    const auto isThere = [&](std::int32_t number, bool& exists) {
+        exists = backup.disk(static_cast<std::uint32_t>(number));
+        return Rc();
+    };
+    const Rc rc = reconcileDisks(description, backup.vmName, choices, isThere);
+    description.devices.removeDisks([&](const visdkVirtualDevice& disk) {
+        const auto* const saved = backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
+        if (disk.diskStatus && (!saved || saved->diskObjInfo.status)) raiseGlobalRC(somethingLeftOut);
+        return disk.diskStatus != 0;
+    });
+    return rc;
 }
 
 }  // namespace zar

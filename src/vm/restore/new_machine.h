@@ -1,7 +1,8 @@
-// The machine that a restore makes. Until it is complete it goes again with this object.
+// The machine that a restore makes, as its backup describes it.
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/rc.h"
@@ -10,14 +11,14 @@
 #include "vm/machine/device_options.h"
 #include "vm/machine/unfinished_machine.h"
 #include "vm/model/machine_records.h"
+#include "vm/restore/backup_contents.h"
 
 namespace zar {
-
-struct clientOptions;
 
 // Says which there are.
 void tellMissingDatastore(const std::string& name);
 
+// Until it is complete it goes again with this object.
 class NewMachine {
 public:
     // `name`: as it is called here. `mayReplace`: one of this name may go.
@@ -60,5 +61,15 @@ private:
     Reference vm_ = nullptr;
     bool isComplete_ = false;
 };
+
+// What the request for a machine's restore says of its disks, in words like ":-vmdk=Hard Disk 2".
+struct WantedDisks {
+    std::u16string words;  // empty: all of them
+};
+
+// A machine with the disks that its backup has. Those that were left out are named. rc::vmDiskNotFound when
+// there is none that `wanted` names.
+Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDeviceOptions& description,
+                   std::u16string_view wanted = {});
 
 }  // namespace zar

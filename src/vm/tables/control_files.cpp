@@ -20,7 +20,6 @@
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"
-#include "vm/tables/object_names.h"
 #include "vm/tables/transactions.h"
 
 namespace zar {
@@ -118,7 +117,7 @@ Rc VerifyAllBitmapCtlAreInJobGroup(const std::vector<ControlFile>& named,
 
 Rc reopen(vmBackupData_t& backup, const std::u16string& options) {
     (void)backup.api.endSession();
-    return VmStartAPISession(backup.session, backup.api, backup.libraryReady,
+    return VmStartAPISession(backup.session, backup.api,
                              {.application = backup.application(), .options = options});
 }
 

@@ -12,7 +12,7 @@
 #include <string_view>
 
 #include "vm/mover/backup_context.h"
-#include "vm/tables/job_objects.h"
+#include "vm/tables/object_names.h"
 #include "vm/tables/volume_control.h"
 
 namespace zar {

@@ -9,6 +9,8 @@
 namespace zar {
 namespace {
 
+constexpr auto everyMegablock = [](Megablock) { return true; };
+
 bool byStart(const vmExtent& a, const vmExtent& b) {
     return a.start < b.start;
 }
@@ -56,10 +58,6 @@ Areas alignExtentsToBlockBoundaries(const Areas& extents, const DiskGeometry& ge
             aligned.push_back(whole);
     }
     return aligned;
-}
-
-bool everyMegablock(Megablock) {
-    return true;
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "vm/tables/disk_units.h"
-#include "vm/tables/job_objects.h"
+#include "vm/tables/object_names.h"
 
 namespace zar {
 

@@ -11,8 +11,8 @@
 #include "platform/test_machine.h"
 #include "vm/tables/codes.h"
 #include "vm/tables/control_files.h"
-#include "vm/tables/extent_recorder.h"
 #include "vm/tables/extents.h"
+#include "vm/tables/volume_control.h"
 
 namespace zar {
 namespace {

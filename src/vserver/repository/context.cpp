@@ -1,6 +1,5 @@
 #include "vserver/repository/context.h"
 
-#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"

@@ -1,6 +1,5 @@
 #include "vserver/repository/database.h"
 
-#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

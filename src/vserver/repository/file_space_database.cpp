@@ -1,7 +1,5 @@
 #include "vserver/repository/file_space_database.h"
 
-#include <algorithm>
-
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"

@@ -40,10 +40,8 @@ struct lqDbFSInfo : KeptInfo<518> {
     WideText<33> type;
 
     void fields(auto&& field) {
-        ZAR_EACH(field, fsid, dirDelimiter, codePage, maxPathLength, objectCount, infoLength, backupStart,
-                 backupComplete);
-        field("", Gap<16>{});
-        ZAR_EACH(field, occupancy, capacity, type, info);
+        field(fsid, dirDelimiter, codePage, maxPathLength, objectCount, infoLength, backupStart,
+              backupComplete, Gap<16>{}, occupancy, capacity, type, info);
     }
     bool isUnicode() const { return codePage == 0x7000; }
 };
@@ -56,7 +54,7 @@ struct LqFileSpace {
 struct NameOfNumber {
     WideText<1284> name;
 
-    void fields(auto&& field) { field("name", name); }
+    void fields(auto&& field) { field(name); }
 };
 
 class lqDbFilespaceDatabase final : public LqDatabase {

@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 
-#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
@@ -536,12 +535,10 @@ Rc lqDbObjectDatabase::renameFileSpace(const std::u16string& from, const std::u1
 
 Rc lqDbObjectDatabase::markFileSpaces() {
     std::vector<LqFileSpace> all;
-    if (const Rc rc = fileSpaces_.list(all); rc.failed()) return rc;
-    for (const LqFileSpace& one : all)
-        if (const Rc rc = put(keyOf({one.name, u"0", u"0"}, 0), LqEntry::fileSpaceStart, one.info);
-            rc.failed())
-            return rc;
-    return {};
+    Rc rc = fileSpaces_.list(all);
+    for (auto one = all.begin(); rc.ok() && one != all.end(); ++one)
+        rc = put(keyOf({one->name, u"0", u"0"}, 0), LqEntry::fileSpaceStart, one->info);
+    return rc;
 }
 
 }  // namespace zar

@@ -25,11 +25,7 @@ struct lqDbObjVersionInfo {
     WideText<32> activeClass;
 
     void fields(auto&& field) {
-        field("versions", versions);
-        field("", Gap<6>{});
-        ZAR_EACH(field, activeId, oldestId, oldestInserted);
-        field("", Gap<1>{});
-        field("activeClass", activeClass);
+        field(versions, Gap<6>{}, activeId, oldestId, oldestInserted, Gap<1>{}, activeClass);
     }
 };
 
@@ -43,11 +39,8 @@ struct LqObject : KeptInfo<1536> {
     WideText<30> domain, mgmtClass, copyGroup;
 
     void fields(auto&& field) {
-        ZAR_EACH(field, state, inserted, expired);
-        field("", Gap<1>{});
-        ZAR_EACH(field, infoLength, type);
-        field("", Gap<5>{});
-        ZAR_EACH(field, id, groupId, groupType, leads, owner, domain, mgmtClass, copyGroup, info);
+        field(state, inserted, expired, Gap<1>{}, infoLength, type, Gap<5>{}, id, groupId, groupType, leads,
+              owner, domain, mgmtClass, copyGroup, info);
     }
 };
 
@@ -57,7 +50,7 @@ struct NameOfId {
     WideText<1024> hl;
     WideText<258> ll;
 
-    void fields(auto&& field) { ZAR_EACH(field, fsid, hl, ll); }
+    void fields(auto&& field) { field(fsid, hl, ll); }
 };
 
 struct LqObjectName {

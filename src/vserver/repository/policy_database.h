@@ -28,9 +28,8 @@ struct PolicyValues {
     WideText<256> description;
 
     void fields(auto&& field) {
-        ZAR_EACH(field, backRetDays, verDataExists, verDataDeleted, verRetainExtra, verRetainOnly);
-        field("", Gap<2>{});
-        ZAR_EACH(field, groupNumber, classNumber, active, isDefault, description);
+        field(backRetDays, verDataExists, verDataDeleted, verRetainExtra, verRetainOnly, Gap<2>{},
+              groupNumber, classNumber, active, isDefault, description);
     }
 };
 struct PolicyEntry {
@@ -56,11 +55,8 @@ struct LqNode {
     WideText<255> description;
 
     void fields(auto&& field) {
-        field("administrator", administrator);
-        field("", Gap<1>{});
-        ZAR_EACH(field, options, lastAccess);
-        field("", Gap<1>{});
-        ZAR_EACH(field, domain, address, port, platform, description);
+        field(administrator, Gap<1>{}, options, lastAccess, Gap<1>{}, domain, address, port, platform,
+              description);
     }
 };
 

@@ -50,12 +50,7 @@ struct lqDbRecordHeader {
     LqEntry type{};
     std::array<std::uint16_t, 12> places{};
 
-    void fields(auto&& field) {
-        ZAR_EACH(field, magic, version);
-        field("", Gap<4>{});
-        field("type", type);
-        for (std::uint16_t& place : places) field("place", place);
-    }
+    void fields(auto&& field) { field(magic, version, Gap<4>{}, type, places); }
 };
 
 template <class Content>
@@ -63,14 +58,14 @@ struct LqRecord {
     lqDbRecordHeader header;
     Content content;
 
-    void fields(auto&& field) { ZAR_EACH(field, header, content); }
+    void fields(auto&& field) { field(header, content); }
 };
 
 // Two numbers that each database counts with: the last one given out, and how many there are.
 struct LqCounters {
     std::uint64_t last = 0, count = 0;
 
-    void fields(auto&& field) { ZAR_EACH(field, last, count); }
+    void fields(auto&& field) { field(last, count); }
 };
 
 struct lqDbControlRecord {
@@ -91,15 +86,9 @@ struct lqDbControlRecord {
     WideText<33> platform{u"Windows"};
 
     void fields(auto&& field) {
-        ZAR_EACH(field, type, version);
-        field("", Gap<4>{});
-        ZAR_EACH(field, magic, openedBy, lastAccess, lastReclaim, reclaimInterval, lastSave);
-        field("", Gap<1>{});
-        field("saveInterval", saveInterval);
-        field("", Gap<10>{});
-        field("counters", counters);
-        field("", Gap<4>{});
-        ZAR_EACH(field, always256, node, agent, functions, name, platform);
+        field(type, version, Gap<4>{}, magic, openedBy, lastAccess, lastReclaim, reclaimInterval, lastSave,
+              Gap<1>{}, saveInterval, Gap<10>{}, counters, Gap<4>{}, always256, node, agent, functions, name,
+              platform);
     }
 };
 

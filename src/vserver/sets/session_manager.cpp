@@ -28,9 +28,9 @@ namespace {
 std::uint8_t vsRcToReason(Rc rc) {
     constexpr Rc known[] = {rc::success, Rc(abortReason::noMatch), rc::notInSet, rc::crcMismatch,
                             rc::noBackupSet};
-    constexpr Rc ofVolumes[] = {rc::invalidParameter, rc::notOpened,        rc::setNotOpened,
-                                rc::unmappedError,    rc::noTape,           rc::tapeNotRewound,
-                                rc::volumeFileFailed, rc::volumeUnreadable, rc::wrongLabel};
+    constexpr Rc ofVolumes[] = {rc::invalidParameter, rc::notOpened, rc::setNotOpened,
+                                rc::unmappedError,    rc::noTape,    rc::volumeFileFailed,
+                                rc::volumeUnreadable, rc::wrongLabel};
     if (std::ranges::find(known, rc) != std::end(known)) return static_cast<std::uint8_t>(rc.number());
     if (std::ranges::find(ofVolumes, rc) != std::end(ofVolumes)) return abortReason::volumeFailed;
     return rc == rc::abortedByUser ? abortReason::byClient : abortReason::system;
@@ -184,10 +184,7 @@ private:
         // Who can read the volumes can read it all: nobody has to prove who he is.
         if (const Rc rc = vsuSendSignOnEnhancedResp(client_, signOnResult::accepted); rc.failed()) return rc;
         if (const Rc rc = vsuSendSignOnResp(client_, 0, signOnResult::accepted); rc.failed()) return rc;
-        if (const Rc rc = vscuSendAuthResultEx(client_, {}, {}, authVerdict::accepted, authVerdict::accepted);
-            rc.failed())
-            return rc;
-        return client_.flushVerbs();
+        return flushed(vscuSendAuthResultEx(client_, {}, {}, authVerdict::accepted, authVerdict::accepted));
     }
 
     Rc flushed(Rc rc) { return rc.ok() ? client_.flushVerbs() : rc; }
@@ -250,10 +247,9 @@ private:
         const NamePattern wanted(question->fsName.wire());
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc =
-                locateObjectSet(stored, header, nodeIn<verb::FSObjectSetQry>(verb), question->dataType);
-            rc.failed())
-            return rc;
+        const Rc located =
+            locateObjectSet(stored, header, nodeIn<verb::FSObjectSetQry>(verb), question->dataType);
+        if (located.failed()) return located;
         // The first answer names none: the set is there, and its file spaces follow.
         if (const Rc rc = vscuSendObjectSetFsQueryResp(client_, {}); rc.failed()) return rc;
         std::vector<std::vector<std::uint8_t>> names;

@@ -5,12 +5,9 @@
 #include <filesystem>
 #include <limits>
 #include <set>
-#include <span>
 #include <utility>
 
-#include "base/codes.h"
 #include "base/crc32.h"
-#include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"

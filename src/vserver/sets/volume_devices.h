@@ -13,7 +13,6 @@
 #include <string>
 
 #include "base/codes.h"
-#include "base/files/files.h"
 
 namespace zar {
 
@@ -38,40 +37,10 @@ public:
     virtual std::size_t blockSize() const = 0;
 };
 
-class QzcPvrFileObj final : public QzcPvrDeviceObj {
-public:
-    Rc devOpen(const pvrOpenRequest& request) override;
-    Rc devGoToHomePosition() override;
-    Rc devRead(std::span<std::uint8_t> room, std::size_t& got) override;
-    std::uint64_t devSkip(std::uint64_t size) override;
-    // Many verbs are small, and the system reads ahead by itself.
-    std::size_t blockSize() const override { return 256 * 1024; }
-
-private:
-    FileHandle file_;
-    std::uint64_t next_ = 0, size_ = 0;
-};
-
-class QzcPvrTapeObj final : public QzcPvrDeviceObj {
-public:
-    // rc::noTape without a tape, rc::wrongLabel for other labels.
-    Rc devOpen(const pvrOpenRequest& request) override;
-    Rc devGoToHomePosition() override;
-    Rc devRead(std::span<std::uint8_t> room, std::size_t& got) override;
-    std::size_t blockSize() const override { return blockSize_; }
-
-private:
-    Rc pvrDeviceReadLabelBlocks();
-    Rc readLabel(std::string& label);
-
-    FileHandle tape_;
-    std::size_t blockSize_ = 0;
-};
+// Of this kind, and not open yet.
+std::unique_ptr<QzcPvrDeviceObj> new_PvrDevice(bool isTape);
 
 // Whether a file holds a labelled tape.
 bool isLabelledTape(const std::u16string& name);
-
-// What an error of a tape drive means: rc::finished at a mark, rc::noTape and more.
-Rc DecodeDwRc(std::uint32_t windowsError);
 
 }  // namespace zar

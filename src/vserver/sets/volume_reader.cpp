@@ -12,10 +12,7 @@ Rc QzcPvrObj::pvrMountVolume(const pvrOpenRequest& request) {
     // One more may wait, and another is being filled.
     const auto waiting = static_cast<std::int32_t>(buffers_ - 2);
     fullBuffs_.changeMaxEntries(waiting - static_cast<std::int32_t>(fullBuffs_.getMaxEntries()));
-    if (request.isTape)
-        device_ = std::make_unique<QzcPvrTapeObj>();
-    else
-        device_ = std::make_unique<QzcPvrFileObj>();
+    device_ = new_PvrDevice(request.isTape);
     return device_->devOpen(request);
 }
 

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/fs.h>
+#include <linux/loop.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -11,15 +12,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <string_view>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
-#include "platform/names/path_map.h"
 #include "platform/snapshots/frozen_tree.h"
-#include "platform/volumes/disks/loop_device.h"
 
 namespace zar {
 namespace {
@@ -56,13 +54,7 @@ DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange
     std::string loopDevice;
     const Descriptor loop = attachLoop(device, "zar: image", LoopUse::readOnly, loopDevice);
     if (!loop.open()) return ERROR_NOT_SUPPORTED;
-    NewMount mount{.type = type, .source = loopDevice, .option = {}, .value = {}, .flags = {"ro"}};
-    if (type == "xfs") mount.flags.push_back("nouuid");  // a copy of it may be mounted
-    if (type == "ext4") {                                // it may want this computer to halt at an error
-        mount.option = "errors";
-        mount.value = "continue";
-    }
-    const Descriptor root = openNewMount(mount);
+    const Descriptor root = openNewMount({.type = type, .source = loopDevice, .isQuiet = true});
     return root.open() ? usedSpace(root.path(), used) : ERROR_NOT_SUPPORTED;
 }
 
@@ -219,6 +211,25 @@ DWORD RawVolume::finish() {
     return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, place_->c_str(), AT_SYMLINK_FOLLOW) == 0
                ? 0
                : errorFromErrno(errno);
+}
+
+Descriptor attachLoop(int file, const std::string& name, LoopUse use, std::string& device) {
+    const Descriptor control(::open("/dev/loop-control", O_RDWR | O_CLOEXEC));
+    for (int tries = 0; control.open() && tries < 100; ++tries) {
+        const int number = ioctl(control.number(), LOOP_CTL_GET_FREE);
+        if (number < 0) return {};
+        device = "/dev/loop" + std::to_string(number);
+        Descriptor loop(::open(device.c_str(), (use == LoopUse::readOnly ? O_RDONLY : O_RDWR) | O_CLOEXEC));
+        if (!loop.open()) return {};
+        loop_config config = {};
+        config.fd = static_cast<__u32>(file);
+        config.info.lo_flags = LO_FLAGS_AUTOCLEAR;
+        if (use == LoopUse::readOnly) config.info.lo_flags |= LO_FLAGS_READ_ONLY;
+        name.copy(reinterpret_cast<char*>(config.info.lo_file_name), LO_NAME_SIZE - 1);
+        if (ioctl(loop.number(), LOOP_CONFIGURE, &config) == 0) return loop;
+        if (errno != EBUSY) return {};  // else somebody was faster
+    }
+    return {};
 }
 
 }  // namespace zar

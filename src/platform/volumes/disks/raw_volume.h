@@ -22,12 +22,9 @@ inline bool isDeviceName(std::string_view path) {
     return path.starts_with("/dev/") && !path.starts_with("/dev/shm/");
 }
 
-class RawVolume {
+class RawVolume : NoCopy {
 public:
-    RawVolume() = default;
     ~RawVolume();  // nothing is left of a new file that was not finished
-    RawVolume(const RawVolume&) = delete;
-    RawVolume& operator=(const RawVolume&) = delete;
 
     // Alone: nobody has it mounted or otherwise in use, and nobody can while this object lives.
     enum class Access : std::uint8_t { read, readAlone, writeAlone };
@@ -65,5 +62,11 @@ private:
     bool isDevice_ = false;
     std::uint64_t size_ = 0;
 };
+
+// A file as a block device, which goes when nobody has it open or mounted any more. `file` may be a device as
+// well. `name` is shown in the machine's list of such devices. Closed, with errno set, where there are none;
+// else `device` gets its path.
+enum class LoopUse : bool { readOnly, readWrite };
+Descriptor attachLoop(int file, const std::string& name, LoopUse use, std::string& device);
 
 }  // namespace zar

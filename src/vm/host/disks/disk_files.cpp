@@ -11,6 +11,8 @@
 #include "platform/files/data_copy.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/process.h"
+#include "platform/text/text.h"
 #include "vm/host/libvirt/libvirt.h"
 #include "vm/model/codes.h"
 
@@ -53,6 +55,13 @@ Descriptor openToRead(const std::string& file) {
     }
     const std::string itself = found.path();
     return Descriptor(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+}
+
+Rc runQemu(const std::vector<std::string>& words, Rc refusal) {
+    Program program{.arguments = {}, .output = Program::Output::capture, .isOthers = true};
+    for (const std::string& word : words) program.arguments.push_back(toUtf16(word));
+    const std::optional<ProgramResult> ended = run(program);
+    return ended && ended->status == 0 ? Rc() : failure(refusal, ended ? ended->output : "");
 }
 
 std::string ownFolderNear(const std::string& file) {

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 
 #include <string>
+#include <vector>
 
 #include "base/rc.h"
 #include "platform/files/descriptor.h"
@@ -19,6 +20,9 @@ Rc copyFile(const std::string& from, const std::string& to);  // in the place of
 // To be read. Not open for what is neither a file nor a disk: people may have put a pipe there, for root to
 // wait for, or a link to a device that does something as soon as it is opened.
 Descriptor openToRead(const std::string& file);
+
+// A program that comes with QEMU, whose name is the first word. `refusal` when it fails.
+Rc runQemu(const std::vector<std::string>& words, Rc refusal);
 
 // So begin the names of files in which a backup keeps what its machine overwrites.
 inline constexpr char scratchMark[] = ".zar-";

@@ -11,8 +11,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/errors.h"
 #include "platform/files/descriptor.h"
-#include "platform/files/lacks_files.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/disks/disk_files.h"

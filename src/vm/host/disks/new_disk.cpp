@@ -12,7 +12,6 @@
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_layout.h"
 #include "vm/host/disks/made_disks.h"
-#include "vm/host/disks/qemu_programs.h"
 #include "vm/host/libvirt/xml_tree.h"
 
 namespace zar {
@@ -84,9 +83,10 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
     const Descriptor made = openToChange(file, O_CREAT | O_EXCL);
     if (!made.open()) return failure(rc::writeFailed, file + " can't be made");
     const std::string place = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(made.number());
-    std::string output;
-    if (!runProgram({"qemu-img", "create", "-q", "-f", format, place, std::to_string(size)}, output))
-        return failure(rc::writeFailed, output);
+    if (const Rc rc =
+            runQemu({"qemu-img", "create", "-q", "-f", format, place, std::to_string(size)}, rc::writeFailed);
+        rc.failed())
+        return rc;
     if (pool) (void)virStoragePoolRefresh(pool.get(), 0);
     return layOut(file, format, size, layout);
 }

@@ -11,7 +11,7 @@
 #include "platform/text/digits.h"
 #include "vm/host/libvirt/json_text.h"
 #include "vm/model/codes.h"
-#include "vm/model/guest_limits.h"
+#include "vm/model/machine_records.h"
 
 namespace zar {
 namespace {

@@ -14,12 +14,11 @@
 #include "base/codes.h"
 #include "filedata/codes.h"
 #include "platform/files/names_in.h"
-#include "platform/processes/still_running.h"
+#include "platform/processes/each_program.h"
 #include "platform/text/digits.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_rights.h"
 #include "vm/host/disks/disks_in_use.h"
-#include "vm/host/disks/qemu_programs.h"
 #include "vm/host/guest/guest_facts.h"
 #include "vm/host/machines/held_machine.h"
 #include "vm/host/machines/state_files.h"
@@ -127,8 +126,7 @@ Rc show(const std::string& file, const std::string& format, const std::string& t
         words.push_back("--pid-file=" + processFile);
     }
     words.push_back(file);
-    std::string output;
-    return runProgram(std::move(words), output) ? Rc() : failure(rc::hostRefused, output);
+    return runQemu(words, rc::hostRefused);
 }
 
 }  // namespace

@@ -1,0 +1,307 @@
+// What this home knows of the backups that it uses: whether they are as it has left them, and who else could
+// have changed them.
+#include <algorithm>
+#include <system_error>
+#include <utility>
+
+#include "base/codes.h"
+#include "base/files/files.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "filespace/server_corr_table.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/known_stores.h"
+#include "programs/seen_notes.h"
+#include "reduction/key_ring.h"
+#include "reduction/sealing/sealed_note.h"
+#include "session/conversation/stores_of_home.h"
+#include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
+#include "verbs/file_space_verbs.h"
+
+namespace zar {
+
+// --- Sealed notes ---
+
+std::vector<Secret> Client::keptKeys() {
+    std::u16string name;
+    std::uint64_t next = 0;
+    (void)server_->moment(name, next);  // a full disk may not tell it
+    return keysOfNotes({optGetCurrentOptions()->nodeName, name});
+}
+
+// Without a key nobody can tell.
+std::optional<std::vector<FoundNote>> Client::knownNotes() {
+    std::vector<FoundNote> found;
+    const std::vector<Secret> keys = keptKeys();
+    if (keys.empty() || server_->notes(keys, CompareStates::no, found).failed()) return std::nullopt;
+    return found;
+}
+
+// Who had the disk meanwhile may have kept a copy of it, and can write what he likes but for such notes. What
+// he has changed is told by restores; here before something else changes, for then nobody could tell it any
+// more. True when it was told, or nobody can know.
+bool Client::compareNotes(const std::string& folder, std::vector<FoundNote>& found) {
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();
+    const SeenNotes seen(folder);
+    std::vector<StoreFact> doubts, outdated;
+    const std::vector<Secret> keys = keptKeys();
+    const bool isTold = std::ranges::find(known, seen.changed()) != known.end();
+    const Rc rc = server_->notes(keys,
+                                 onlyReads_ ? CompareStates::no
+                                 : isTold   ? CompareStates::all
+                                            : CompareStates::few,
+                                 found);
+    if (rc.ok() && !keys.empty()) {
+        doubts = seen.doubts(known, found);
+        outdated = seen.outdated(known, found);
+        if (isTold && !onlyReads_) outdated.push_back(seen.changed());
+    }
+    const bool isAnew = seen.isAnew(known), believes = isAnew || !doubts.empty();  // as it is
+    if (!doubts.empty() && isAnew)
+        nlPrintf(24579);
+    else if (!doubts.empty())
+        nlPrintf(24575, folder, seen.confirmation(home_));
+    if (isAnew) doubts.clear();
+    const bool isClosed = !onlyReads_ && std::ranges::any_of(found, &FoundNote::isClosed);
+    const bool begins = isAnew && !onlyReads_;  // from now on counts what there is
+    if (!borrowedHome_ && (begins || !doubts.empty() || !outdated.empty()))
+        (void)stores.change([&](StoreFacts& facts) {
+            if (begins) seen.forget(facts);
+            for (const StoreFact& fact : outdated) std::erase(facts, fact);
+            for (const StoreFact& fact : doubts) facts.put(fact);
+        });
+    if (!borrowedHome_ && isClosed) noteClosed(home_, seen, found);
+    // Who has called root by "sudo" can open them, and is not to take root's changes for a stranger's.
+    const std::string around = folder.substr(0, folder.rfind('/'));
+    if (isClosed && !callerOwning(around).empty() &&
+        psFileExists(windowsPathOf(StoresOfHome(around).file()))) {
+        const LeftToOwner left(around);
+        noteClosed(around, seen, found);
+    }
+    if (!onlyReads_)
+        (void)server_->beginChanges(keys, believes ? NewStates::believed : NewStates::unknown,
+                                    isClosed ? seen.thisHome() : 0);
+    return believes;
+}
+
+void Client::tellIfEarlier(const std::string& folder) {
+    std::vector<FoundNote> found;
+    std::u16string name;
+    std::uint64_t next = 0;
+    if (compareNotes(folder, found) || server_->moment(name, next).failed()) return;
+    const StoreFacts known = StoresOfHome(home_).facts();
+    const SeenNotes seen(folder);
+    const StoreFact now = seen.progress(name, next);
+    if (known.isEarlier(now.about, now.number))
+        nlPrintf(17504, folder);
+    else if (seen.isBehindOther(known, now, found))
+        nlPrintf(24537, folder);
+}
+
+void Client::noteClosed(const std::string& home, const SeenNotes& seen, const std::vector<FoundNote>& found) {
+    (void)StoresOfHome(home).change([&](StoreFacts& facts) {
+        for (const FoundNote& one : found)
+            for (const StoreFact& fact : seen.closed(facts, {one})) {
+                facts.put(fact);
+                if (!seen.isOfOtherKey(facts, one)) closed_.emplace_back(home, fact);
+            }
+    });
+}
+
+// Who breaks off at the question has changed nothing either.
+void Client::awaitKey() {
+    const std::lock_guard lock(storeMutex_);
+    awaitsKey_ = true;
+    for (const auto& [home, fact] : std::exchange(closed_, {})) {
+        const LeftToOwner left(home);
+        (void)StoresOfHome(home).change([&](StoreFacts& facts) { std::erase(facts, fact); });
+    }
+}
+
+void Client::goOnWithKey() {
+    const std::lock_guard lock(storeMutex_);
+    awaitsKey_ = false;
+    std::vector<FoundNote> found;
+    if (server_) (void)compareNotes(typedPathOf(optGetCurrentOptions()->storage), found);
+}
+
+// A session is just ending, and must not fail for want of a note.
+void Client::noteMoment() try {
+    const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
+    if (KnownStores::look(folder).failed()) return;  // to ask there would make new backups begin
+    if (!onlyReads_) (void)server_->endChanges(keptKeys());
+    std::u16string name;
+    std::uint64_t next = 0;
+    const Rc found = server_->moment(name, next);
+    const auto notes = knownNotes();
+    const SeenNotes seen(folder);
+    bool cameLate = false;  // the key, when something had been changed
+    (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
+        if (found.ok()) facts.put(seen.progress(name, next));
+        cameLate = notes && !closed_.empty() && std::ranges::any_of(*notes, [&](const FoundNote& one) {
+                       return one.note && seen.wasClosed(facts, one);
+                   });
+        if (notes)
+            seen.remember(facts, *notes, onlyReads_ ? SeenNotes::Left::asFound : SeenNotes::Left::changed);
+    });
+    closed_.clear();
+    if (cameLate) nlPrintf(24538, folder);
+} catch (const std::system_error&) {  // it can't be read now
+}
+
+// Who has the server's folder can put earlier backups there, too. A server has no key to say later what there
+// is, and may go on with a folder that this computer has used.
+void Client::lookAtNotes(SessionObject& session) const try {
+    const SessionLock lock(session);
+    if (session.attr.onFailoverServer) return;  // a replica comes behind
+    const KeyOwner owner{session.attr.names.authorizingNode(), session.attr.serverName};
+    const std::u16string& node = session.attr.names.node();
+    const std::vector<Secret> keys = keysOfNotes(owner);
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();  // first: others may write notes meanwhile
+    ServerCorrTable table;
+    if (keys.empty() || table.ctGetTable(session).failed()) return;
+    std::vector<FoundNote> found;
+    for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems()) {
+        std::vector<std::uint8_t> info = fileSpace->fsInfo;
+        const NotePlace place{node, fileSpace->fsName};
+        found.push_back({.fileSpace = fileSpace->fsID,
+                         .node = node,
+                         .name = fileSpace->fsName,
+                         .note = openNote(info, place, amongKeys(keys)),
+                         .unknownKey = unknownKeyOf(info, amongKeys(keys))});
+        if (!onlyReads_ && hasState(info) && sealState(0, place, amongKeys(keys), info).ok())
+            (void)cuFSUpdEnhanced(session, {.fsID = fileSpace->fsID,
+                                            .actions = fsUpdate::info,
+                                            .unicode = fileSpace->isUnicode(),
+                                            .fsInfo = info});
+    }
+    const SeenNotes seen = SeenNotes::ofServer(owner.server);
+    const std::vector<StoreFact> doubts = seen.doubts(known, found), outdated = seen.outdated(known, found);
+    if (!doubts.empty())
+        nlPrintf(24575, "the storage of " + toUtf8(optGetCurrentOptions()->tcpServerAddress),
+                 seen.confirmation(home_));
+    const auto edit = [&](StoreFacts& facts) {
+        for (const StoreFact& fact : outdated) std::erase(facts, fact);
+        for (const StoreFact& fact : doubts) facts.put(fact);
+        for (const FoundNote& one : found)
+            if (one.note) seen.rememberPlace(facts, one);
+    };
+    StoreFacts now = known;
+    edit(now);
+    if (!borrowedHome_ && now != known) (void)stores.change(edit);
+} catch (const std::system_error&) {  // the home can't be read now
+}
+
+// Of those in a folder is noted how the last one leaves them. Of two that write at once the slower one may
+// put back what the other one has just written: the last note alone says nothing.
+void Client::noted(const SessionObject& session, const SealedNote& note) try {
+    if (borrowedHome_ || session.options()->commMethod == CommMethod::tsMem) return;
+    const SeenNotes seen = SeenNotes::ofServer(session.attr.serverName);
+    SealedNote before = note;
+    --before.runs;
+    (void)StoresOfHome(home_).change([&](StoreFacts& facts) { seen.remember(facts, before); });
+} catch (const std::system_error&) {  // the home can't be read now
+}
+
+bool Client::isNoteLost(const std::set<std::uint32_t>& fileSpaces) {
+    const std::lock_guard lock(storeMutex_);
+    bool isLost = false;
+    return server_ && server_->findLostNote(fileSpaces, isLost).ok() && isLost;
+}
+
+void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::uint32_t>& fileSpaces,
+                           std::uint64_t files) {
+    constexpr std::uint64_t readWhileOneComes = 25;  // versions: that takes less time
+    const auto most = static_cast<CompareStates>(files * readWhileOneComes);
+    const std::lock_guard lock(storeMutex_);
+    std::vector<FoundNote> found;
+    if (!server_ || isCompared_ || keys.empty() ||
+        server_->notes(keys, std::max(most, CompareStates::few), found).failed())
+        return;
+    // Once for all runs of a command.
+    isCompared_ = std::ranges::any_of(found, [](const FoundNote& one) { return one.note.has_value(); });
+    std::erase_if(
+        found, [&](const FoundNote& one) { return !one.isChanged || !fileSpaces.contains(one.fileSpace); });
+    if (found.empty()) return;
+    const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
+    const SeenNotes seen(folder);
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();
+    const bool isOwnDoing = std::ranges::all_of(found, [&](auto& one) { return seen.wasClosed(known, one); });
+    if (isOwnDoing)
+        nlPrintf(24538, folder);
+    else if (!awaitsKey_)  // else it is told once the key is there
+        nlPrintf(24576, folder);
+    if (!borrowedHome_) (void)stores.change([&](StoreFacts& facts) { facts.put(seen.changed()); });
+}
+
+// --- Owners ---
+
+// Its owner could read what root adds, and change it.
+bool Client::isSomebodyElses(const std::string& folder) {
+    const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(folder));
+    const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : folder + "/data");
+    if (!owner.empty())
+        console_.fail("Root's backups don't go to " + folder + ": " + owner +
+                      " could read them there. Let -storage name a folder of root's.");
+    if (!owner.empty()) return true;
+    const std::string exposed = KnownStores::exposedText(folder);
+    if (exposed.empty()) return false;
+    const bool begins = KnownStores::look(folder) == rc::notFound;
+    if (begins)
+        console_.fail(exposed + " No backups of root's begin there.");
+    else
+        console_.say(exposed);
+    return begins;
+}
+
+// What begins here is this home's own.
+void Client::noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew) {
+    std::vector<StorageServer::NodeHere> nodes;
+    const Rc known = server_->nodes(nodes);
+    const std::string store = StoresOfHome::identityOf(folder);
+    if (known.failed() || store == StoresOfHome::withoutKey) return;
+    const bool isNodeNew =
+        std::ranges::none_of(nodes, [&](const auto& one) { return StriCmp(one.name, node) == 0; });
+    (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
+        if (isNew) facts.put(StoresOfHome::own(store));
+        if (isNodeNew) facts.put(StoresOfHome::own(store, node));
+    });
+}
+
+void Client::doubtStore(const std::string& folder, std::u16string_view node) {
+    if (isOfStranger(folder + "/data") || isOfStranger(folder + "/catalogue.db")) return doubt();
+    const StoresOfHome stores(home_);
+    const StoreFacts known = stores.facts();
+    const std::string store = StoresOfHome::identityOf(folder);
+    if (store == StoresOfHome::withoutKey) return doubt();
+    for (const std::u16string_view each : {node, std::u16string_view(fromNode_)})
+        if (!each.empty() && !known.isOwn(store, each))
+            doubt("If these backups are yours, this lets the next restore bring all rights: echo " +
+                  forShell(StoresOfHome::own(store, each).line()) + " >>" + forShell(stores.file()));
+}
+
+void Client::doubt(const std::string& help) {
+    if (withoutRights_ || bringsMachine_) return;
+    withoutRights_.emplace();
+    help_ = help;
+}
+
+void Client::tellAtEnd() {
+    if (storedReadable_.exchange(false))
+        nlPrintf(24585, typedPathOf(optGetCurrentOptions()->optionsFilePath));
+    if (!withoutRights_) return;
+    if (const auto lost = WithoutSpecialRights::takeLost(); lost.count > 0)
+        nlPrintf(17210, lost.first, lost.count,
+                 help_.empty() ? "If you know the program, 'chmod' or 'setcap' gives it back." : help_);
+}
+
+}  // namespace zar

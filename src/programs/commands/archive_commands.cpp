@@ -1,0 +1,222 @@
+#include <algorithm>
+#include <optional>
+
+#include "archive/archive_backup.h"
+#include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/text/display_names.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "options/policy/policy_object.h"
+#include "platform/files/files.h"
+#include "platform/text/letters.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/console.h"
+#include "programs/run_output.h"
+#include "programs/shown_names.h"
+#include "programs/stored_objects.h"
+#include "programs/stored_run.h"
+#include "session/conversation/server_clock.h"
+#include "session/session.h"
+#include "session/session_functions.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
+#include "settings/option_ids.h"
+#include "system/paths/directory_listing.h"
+#include "system/paths/operands.h"
+#include "verbs/archive_queries.h"
+#include "verbs/backup_answers.h"
+
+namespace zar {
+namespace {
+
+// Files here, as far as they can be counted before.
+std::uint64_t filesBelow(const CommandLine& line) {
+    const Options options = optGetCurrentOptions();
+    const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
+    const bool isCut = decided && !options->subdir;
+    std::uint64_t count = 0;
+    const auto add = [&](const std::u16string& path, bool isFile) {
+        DirectorySize size;
+        if (isFile)
+            ++count;
+        else if (psFileGetDirSize(path, isCut ? Subdirectories::no : Subdirectories::yes, size).ok())
+            count += size.files;
+    };
+    for (const std::string& typed : line.operands) {
+        const std::u16string path = withFoldersThatAreHere(changedPath(typed)), exact = withoutPatterns(path);
+        const std::size_t last = path.rfind(u'\\');
+        const DWORD attributes = GetFileAttributesW(exact.c_str());
+        if (attributes != INVALID_FILE_ATTRIBUTES) {
+            add(exact, !(attributes & FILE_ATTRIBUTE_DIRECTORY));
+            continue;
+        }
+        std::vector<FoundEntry> found;
+        if (last != path.npos)
+            (void)psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1),
+                                    decided && !isCut ? Subdirectories::yes : Subdirectories::no,
+                                    isCut ? EntryKinds::files : EntryKinds::all);
+        std::ranges::sort(found, {}, &FoundEntry::path);
+        std::u16string outer;  // a folder whose files count already
+        for (const FoundEntry& entry : found) {
+            if (!outer.empty() && entry.path.starts_with(outer)) continue;
+            if (!entry.isFile) outer = entry.path + u'\\';
+            add(entry.path, entry.isFile);
+        }
+    }
+    return count;
+}
+
+// "--delete" may be typed out of habit.
+bool mayRemove(Console& console, const CommandLine& line) {
+    if (!line.options.has(u"DELETEFILES") || line.options.has(u"NOPROMPT") || !console.isAttended())
+        return true;
+    const std::uint64_t count = filesBelow(line);
+    const std::string which = line.operands.empty() ? "The files of the list"
+                              : count == 1          ? std::string("1 file")
+                                                    : formatNarrow("%s files", utFormatUInt64(count));
+    if (console.agrees(which + " will be removed here once archived. Go on?")) return true;
+    console.fail("Nothing was archived, and nothing removed.");
+    return false;
+}
+
+// How long archives of today stay. Empty while no server has said it.
+std::string lastDay(const SessionObject& session, std::string_view className) {
+    const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr;
+    if (!policy) return {};
+    const auto named = std::ranges::find(policy->classes, toUtf16(asciiUpper(className)), &MgmtClass::name);
+    const std::optional<MgmtClass> wanted =
+        named != policy->classes.end() ? std::optional(*named) : policy->defaultClass;
+    if (!wanted || !wanted->archive || wanted->archive->retentionInit == 1) return {};
+    const std::uint16_t days = wanted->archive->retainVersion;
+    return days == 0xFFFF ? "for ever"
+                          : "until " + dateToStrings(dateAddDays(dateGetCurrent(), days)).date +
+                                "; the manual tells how to keep them longer";
+}
+
+}  // namespace
+
+Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
+    std::u16string description = toUtf16(line.options.value(u"DESCRIPTION"));
+    if (description.empty())
+        description = u"Archive of " + toUtf16(dateToString(dateGetCurrent()).substr(0, 10));
+    if (line.operands.empty() && !line.options.has(u"FILELIST"))
+        return console.refuse(
+            "Archive what? For example: zarc archive /home/anna/accounts -description=\"accounts 2026\"");
+    if (description.find_first_of(u"*?") != description.npos)
+        return console.refuse("A description can't hold * or ?: with them archives are searched for.");
+    const auto choose = [&](baSpec& request) {
+        request.extras.get<ArchiveRequest>() = {.description = description,
+                                                .deleteFiles = line.options.has(u"DELETEFILES"),
+                                                .withoutDirectories = line.options.has(u"V2ARCHIVE")};
+    };
+    if (!mayRemove(console, line)) return rc::abortedByUser;
+    std::string kept;
+    const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
+        kept = lastDay(*session, toUtf8(optGetCurrentOptions()->archMc));
+        return Rc();
+    };
+    std::uint32_t archived = 0;  // also when something else has failed
+    BackupCommand command{RequestType::archive, RunKind::archive, choose, prepare};
+    command.archived = &archived;
+    const Rc rc = runBackup(client, console, line, command);
+    if (archived > 0 && !kept.empty() && wantedDetail() != Detail::quiet)
+        console.say(formatNarrow("%-17s %s", "Kept:", kept));
+    return rc;
+}
+
+namespace {
+
+class ArchiveList : public StoredList {
+public:
+    ArchiveList(SessionObject& session, Console& console, const CommandOptions& options, std::u16string node)
+        : session_(session),
+          console_(console),
+          options_(options),
+          node_(std::move(node)),
+          description_(toUtf16(options.value(u"DESCRIPTION"))),
+          clock_(session) {}
+
+    Rc show(const fileSpec_t& spec) override {
+        const DateRange inserted{.from = clock_.toTheirs(options_.fromDate.value_or(dsDate())),
+                                 .to = options_.toDate ? clock_.toTheirs(*options_.toDate) : neverDate};
+        const ArchiveQuery query{.spec = spec,
+                                 .objType = options_.kinds(),
+                                 .node = node_,
+                                 .description = description_,
+                                 .inserted = inserted};
+        if (Rc rc = cuArchQry(session_, query); rc.failed()) return rc;
+        BackupAnswers answers(session_);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetArchQryResp(answers, object)).ok())
+            if (isMeant(object)) show(spec, object);
+        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
+    }
+    std::size_t shown() const { return shown_; }
+
+private:
+    std::string lastDay(const qryRespObj_t& record) const {
+        if (record.objHeld) return "held";
+        if (record.retentionInitiated == retention::waitsForEvent) return "waits";
+        return record.expDate.year() == neverDate.year() ? "for ever"
+                                                         : dateToStrings(clock_.toOurs(record.expDate)).date;
+    }
+    void show(const fileSpec_t& spec, const BackupObject& object) {
+        if (shown_++ == 0)
+            console_.say(formatNarrow("%14s  %-19s  %-10s  %-24s  %s", "Size", "Archived", "Kept until",
+                                      "Description", "Name"));
+        const bool directory = objectType::isDirectory(object.attrib.type);
+        hasFolders_ |= directory;
+        console_.row(formatNarrow("%14s  %-19s  %-10s  %-24s  %s%s",
+                                  utFormatByteCount(object.attrib.fileSize),
+                                  dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record),
+                                  withoutControls(toUtf8(object.description)),
+                                  shownPath({spec.fs.str(), object.hl, object.ll}), directory ? "/" : ""));
+    }
+
+    SessionObject& session_;
+    Console& console_;
+    const CommandOptions& options_;
+    const std::u16string node_, description_;
+    const ServerClock clock_;
+};
+
+Rc showDescriptions(SessionObject& session, Console& console, std::u16string_view node) {
+    std::vector<ArchiveDescription> descriptions;
+    if (const Rc rc = hlQryArchDescr(session, {.description = u"*", .node = node}, descriptions); rc.failed())
+        return rc;
+    if (descriptions.empty()) console.say("The server has no archives.");
+    const ServerClock clock(session);
+    for (const ArchiveDescription& archive : descriptions)
+        console.say(formatNarrow("%-19s  %s", dateToString(clock.toOurs(archive.insDate)),
+                                 withoutControls(toUtf8(archive.description))));
+    return {};
+}
+
+}  // namespace
+
+Rc queryArchive(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> signedOn;
+    if (const Rc rc = client.openSession(signedOn); rc.failed()) return rc;
+    SessionObject& session = *signedOn;
+    const SessionLock lock(session);
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    const bool namesFiles = !line.operands.empty() || line.options.has(u"FILELIST");
+    if (!namesFiles && !line.options.has(u"DESCRIPTION")) return showDescriptions(session, console, node);
+    ArchiveList list(session, console, line.options, node);
+    if (namesFiles) return showNamed(session, console, line, {Repository::archive, node}, list);
+
+    const Rc rc = showAll(session, node, list);
+    if (list.shown() == 0 && rc.ok()) {
+        console.failMissing("There is no archive of this description.");
+        return Rc(abortReason::noMatch);
+    }
+    return rc;
+}
+
+}  // namespace zar
