@@ -8,7 +8,9 @@
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/command_line.h"
 #include "session/session.h"
+#include "settings/option_ids.h"
 #include "vm/mover/server_groups.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_restore.h"
@@ -67,7 +69,9 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
 }
 
 bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
-                          const std::shared_ptr<SessionObject>& session, Console& console) {
+                          const std::shared_ptr<SessionObject>& session, Console& console,
+                          const CommandLine& line) {
+    const std::string machine = line.machine.empty() ? "" : forShell(toUtf8(line.machine) + ':') + ' ';
     // Documents that can't be read, for want of their key, say nothing of the files that came back.
     GlobalRC* const status = globalRC();
     const std::int32_t before = status ? status->getMax() : 0;
@@ -86,8 +90,8 @@ bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
         told.push_back(place);
         console.say(titleOf(one) + " has a backup of its own" +
                     (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
-                    "'zarc restore writer \"" + toUtf8(one.component.writerName) + "\" " +
-                    forShell(typedPathOf(place)) + "' brings it.");
+                    "'zarc restore writer " + machine + "\"" + toUtf8(one.component.writerName) + "\" " +
+                    forShell(typedPathOf(place)) + optionsAgain(line, {OptionId::replace}) + "' brings it.");
     }
     if (status) status->overrideMaxRCs(before);
     return !told.empty();

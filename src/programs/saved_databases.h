@@ -11,6 +11,7 @@
 namespace zar {
 
 class SessionObject;
+struct CommandLine;
 struct ServerCorrEntry;
 struct VssStoredBackup;
 
@@ -24,9 +25,10 @@ std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& 
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);
 
 // Those that lie in restored folders ("C:\srv\") and did not come back with them. When nothing came, also
-// those that the names lie in. Whether there are any.
+// those that the names lie in. Each with what brings it from where `line` has looked. Whether there are any.
 enum class Came { rest, nothing };
 bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
-                          const std::shared_ptr<SessionObject>& session, Console& console);
+                          const std::shared_ptr<SessionObject>& session, Console& console,
+                          const CommandLine& line);
 
 }  // namespace zar

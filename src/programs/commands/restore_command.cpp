@@ -549,7 +549,7 @@ private:
 
     bool tellOfDatabases(Came came) {
         return command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
-               node_.empty() && tellSavedDatabasesIn(paths_, came, session_, console_);
+               node_.empty() && tellSavedDatabasesIn(paths_, came, session_, console_, line_);
     }
 
     // Who lists a folder may take what is in it for restored. Long lists come from programs.
