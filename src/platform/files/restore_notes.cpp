@@ -172,11 +172,13 @@ bool RestoreNotes::has(const std::string& name) {
 
 bool RestoreNotes::look(int folder, const char* path, int flags, Facts& facts) {
     struct statx found {};
-    if (statx(folder, path, flags | AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &found) != 0) return false;
+    if (statx(folder, path, flags | AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &found) != 0)
+        return false;
     const std::uint64_t device = makedev(found.stx_dev_major, found.stx_dev_minor);
     facts = {.object = {volumeOf(device, folder, path).identity, found.stx_ino},
              .written = nanoseconds(found.stx_mtime),
              .changed = nanoseconds(found.stx_ctime),
+             .born = found.stx_mask & STATX_BTIME ? nanoseconds(found.stx_btime) : 0,
              .names = S_ISDIR(found.stx_mode) ? 1 : found.stx_nlink};
     return true;
 }
@@ -406,7 +408,11 @@ RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
     read();
     const Found changed = lacksNotes_ ? Found::unnoted : Found::others;
     const auto found = objects_.find(facts.object);
-    if (found == objects_.end()) {
+    // A file that was made later may have the number of one that is gone. On FAT nobody can tell: what was
+    // restored there seems changed at the date of its data, before it was made.
+    const bool canTell = facts.born <= facts.changed;
+    if (found == objects_.end() ||
+        (canTell && found->second.kind != replaced && facts.born > found->second.since)) {
         const bool isInside = std::ranges::any_of(
             ofOthers_, [&](const std::u16string& folder) { return file.starts_with(folder + u'\\'); });
         if (isInside) return Found::others;

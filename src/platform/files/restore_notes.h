@@ -98,7 +98,7 @@ private:
     };
     struct Facts {
         Object object;
-        std::uint64_t written = 0, changed = 0;  // nanoseconds since 1970
+        std::uint64_t written = 0, changed = 0, born = 0;  // nanoseconds since 1970; 0: nobody knows
         std::uint64_t names = 0;
     };
     bool look(const std::string& path, Facts& facts);

@@ -132,6 +132,19 @@ TEST_F(RestoreNotesTest, knowAFileThatWasAboutToTakeItsName) {
     EXPECT_EQ(find("here"), Found::touched);
 }
 
+// Disks give the number of a file that is gone to the next one.
+TEST_F(RestoreNotesTest, takeNoNewFileForTheirOwn) {
+    box_.write("coming", "restored");
+    {
+        RestoreNotes killed("1");
+        killed.comes(windowsName("coming"));
+    }
+    nextTick();
+    std::filesystem::remove(box_.linuxPath("coming"));
+    box_.write("mine", "by hand!");
+    EXPECT_EQ(find("mine"), Found::others);
+}
+
 TEST_F(RestoreNotesTest, noticeAFolderThatWasExchanged) {
     box_.write("mine/file", "of before the restore");
     box_.write("docs/a/file", "");
