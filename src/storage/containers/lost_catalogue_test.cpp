@@ -378,6 +378,50 @@ TEST_F(LostCatalogue, aDamagedOneIsSetAsideForItsCopy) {
     EXPECT_TRUE(repaired().wasSound);
 }
 
+// Whose data can't be found is not damaged, and is there again with its page.
+TEST_F(LostCatalogue, aDamagedPageOfThePiecesSaysNothingOfTheData) {
+    std::vector<std::uint64_t> ids;
+    std::vector<std::string> before;
+    {
+        const auto client = this->client();
+        fs = client->addFileSpace(u"fs");
+        makePieces(*client);
+        EXPECT_EQ(client->store(fs, u"\\", u"without pieces", "x"), 0);
+        for (const FoundObject& object : client->find(fs, u"*", u"*")) ids.push_back(object.id);
+        before = client->retrieve(ids);
+        ASSERT_EQ(client->ends, std::vector<int>(3));
+    }
+    server.reset();
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    Rc rc;
+    const auto page = sql.value(rc, "SELECT rootpage FROM sqlite_schema WHERE name = 'pieces'");
+    const auto size = sql.value(rc, "PRAGMA page_size");
+    ASSERT_TRUE(page && size);
+    sql.close();
+    const auto exchangeByte = [&] {
+        std::string all = process.machine.read("storage/catalogue.db");
+        all.at(static_cast<std::size_t>(*page * *size - 100)) ^= 1;
+        process.machine.write("storage/catalogue.db", all);
+    };
+    exchangeByte();
+    server = std::make_unique<TestStorageServer>();
+    {
+        const auto client = this->client();
+        (void)client->retrieve(ids);
+        EXPECT_EQ(std::ranges::count(client->ends, abortReason::system), 2);
+        EXPECT_EQ(std::ranges::count(client->ends, 0), 1);
+    }
+    server.reset();
+    exchangeByte();
+    server = std::make_unique<TestStorageServer>();
+    const auto client = this->client();
+    EXPECT_EQ(client->retrieve(ids), before);
+    EXPECT_EQ(client->ends, std::vector<int>(3));
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    EXPECT_EQ(sql.value(rc, "SELECT count(*) FROM versions WHERE flags & ?", StoredVersion::isDamaged), 0);
+}
+
 TEST_F(LostCatalogue, oneOfANewerProgramStaysAsItIs) {
     makeSomething();
     server.reset();

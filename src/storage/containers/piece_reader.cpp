@@ -31,7 +31,8 @@ const PieceReader::Piece* PieceReader::take(SqlDatabase& sql, std::size_t index)
     if (index >= expected_.size()) return nullptr;
     if (index < first_ || index >= first_ + pieces_.size())
         if (const Rc rc = readFrom(sql, index); rc.failed()) {
-            if (rc == rc::dbCorrupt) tellDamagedCatalogue();  // who asked takes the data for damaged
+            if (rc == rc::dbCorrupt) tellDamagedCatalogue();
+            refusal_ = rc;
             return nullptr;
         }
     const Piece& piece = pieces_[index - first_];
@@ -40,14 +41,17 @@ const PieceReader::Piece* PieceReader::take(SqlDatabase& sql, std::size_t index)
 
 Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
     pieces_.clear();
-    isRefused_ = false;
+    refusal_ = {};
     first_ = index;
     std::uint64_t bytes = 0;
     std::optional<SqlMoment> moment(sql);
     for (; index < expected_.size() && pieces_.size() < piecesTogether; ++index) {
         Piece piece;
         const Rc rc = findPiece(sql, expected_[index], piece.stored);
-        if (rc.failed() && rc != rc::notFound) return rc;
+        if (rc.failed() && rc != rc::notFound) {
+            if (pieces_.empty()) return rc;
+            break;  // those before it can still be read
+        }
         if (!piece.stored.isPossible()) piece.stored.stream = {};
         if (!pieces_.empty() && bytes + piece.size() > bytesTogether) break;
         piece.start = static_cast<std::size_t>(bytes);
@@ -62,7 +66,7 @@ Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
     }
     readBytes();
     // Others may close some files soon.
-    if (std::exchange(isRefused_, false))
+    if (std::exchange(refusal_, {}).failed())
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(100)); rc.failed()) return rc;
     // What could not be read is tried again; and a container may have been emptied since they were looked up.
     for (Piece& piece : pieces_) {
@@ -106,7 +110,7 @@ void PieceReader::readBytes() {
 bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
     const std::span<std::uint8_t> room{bytes_.get() + piece.start, piece.size()};
     const Rc opened = reader_.open(store_, piece.stored.stream, bytesBehind);
-    isRefused_ = isRefused_ || opened == rc::tooManyOpen;
+    if (opened == rc::tooManyOpen) refusal_ = opened;
     const Rc rc = opened.ok() ? reader_.read(room) : opened;
     piece.unread = rc.failed() && rc != rc::crcMismatch;
     if (rc.failed() || !reader_.sound()) return false;
@@ -121,7 +125,7 @@ Rc noteDamagedPieces(const ContainerStore& store, SqlDatabase& sql, std::uint64_
     reader.expect(pieces);
     for (std::size_t i = 0; i < pieces.size(); ++i) {
         const PieceReader::Piece* const piece = reader.take(sql, i);
-        if (reader.isRefused()) return rc::tooManyOpen;
+        if (reader.refusal().failed()) return reader.refusal();
         if (!piece || piece->sound) continue;
         if (const Rc rc = notePieceDamage(sql, piece->stored.id, true); rc.failed()) return rc;
     }

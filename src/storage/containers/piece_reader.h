@@ -27,10 +27,10 @@ public:
         bool unread = false;  // that says nothing of its data
         std::size_t size() const { return static_cast<std::size_t>(stored.stream.sent()); }
     };
-    // Null for one that is not in the catalogue. Good until the next one is taken.
+    // Null for one that is not in the catalogue, or can't be found there. Good until the next one is taken.
     const Piece* take(SqlDatabase& sql, std::size_t index);
-    // It can't tell whether pieces are sound: too many files are open.
-    bool isRefused() const { return isRefused_; }
+    // Why it can't tell whether pieces are sound: the catalogue can't be read, or too many files are open.
+    Rc refusal() const { return refusal_; }
     ByteView bytesOf(const Piece& piece) const { return {bytes_.get() + piece.start, piece.size()}; }
 
 private:
@@ -46,7 +46,7 @@ private:
     std::size_t room_ = 0;  // in it
     ContainerStore::Reader reader_;
     ChunkProof proof_;
-    bool isRefused_ = false;
+    Rc refusal_;
 };
 
 // Of chunks that are known by SHA-1 only from this size on it is found out whether they are meant.

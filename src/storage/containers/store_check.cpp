@@ -255,7 +255,7 @@ private:
                 (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes))))
                 return rc::abortedByUser;
             const PieceReader::Piece* const piece = pieces_.take(sql_, i);
-            if (pieces_.isRefused()) return rc::tooManyOpen;
+            if (pieces_.refusal().failed()) return pieces_.refusal();
             if (!piece || !piece->sound) return {};
             ByteView bytes = pieces_.bytesOf(*piece);
             if (piece->stored.compressed) {

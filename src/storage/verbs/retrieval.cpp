@@ -124,7 +124,7 @@ private:
                 if (const Rc rc = sendStream(place, sound); rc.failed()) return rc;
             if (!sound && find(id, place) == rc::notFound) {  // removed while it was read
                 end.abortReasonCode = abortReason::noMatch;
-            } else if (!sound && pieces_.isRefused()) {
+            } else if (!sound && place.has(StoredVersion::hasPieces) && pieces_.refusal().failed()) {
                 end.abortReasonCode = abortReason::system;
             } else if (!sound) {
                 (void)catalogue_->noteDamage(id);
@@ -219,7 +219,7 @@ private:
     Rc sendPiece(std::size_t index, bool& sound) {
         const PieceReader::Piece* const piece = pieces_.take(catalogue_->sql(), index);
         sound = piece && piece->sound;
-        if (piece && !sound && !pieces_.isRefused())
+        if (piece && !sound && pieces_.refusal().ok())
             (void)notePieceDamage(catalogue_->sql(), piece->stored.id, true);
         if (!sound) return {};
         verb::DistDedupChunk mark;
