@@ -1,6 +1,7 @@
 #include "programs/commands/server_command.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -31,6 +32,7 @@
 #include "session/prompts.h"
 #include "session/transport/tls.h"
 #include "storage/containers/strange_parts.h"
+#include "storage/disk_failures.h"
 #include "storage/storage_server.h"
 
 namespace zar {
@@ -73,6 +75,20 @@ void rememberStore(const std::string& home, const std::string& folder) {
 // An agent tells its server nothing, and believes only what that has written into their folder.
 class MeetsAnybody final : public SessionPrompts {
     Rc meetServer(const ServerMeeting&) override { return {}; }
+};
+
+// Once in its log, which has everything else already.
+class TellsRepair final : public DiskWatcher {
+public:
+    explicit TellsRepair(std::string folder) : folder_(std::move(folder)) {}
+    void failed(const std::string&) override {}
+    void catalogueDamaged() override {
+        if (!told_.exchange(true)) (void)errorLogWrite(damagedCatalogueText(folder_));
+    }
+
+private:
+    const std::string folder_;
+    std::atomic<bool> told_{false};
 };
 
 // Its own, where the owner has given none.
@@ -235,6 +251,8 @@ int serve(const ServerCommand& command) {
         // It does not stream what a server has begun: clients ask for each object by its number.
         storage.functions.set(ServerFunction::version4_2, false);
     }
+    TellsRepair tellsRepair(folder);
+    const Present<DiskWatcher> watched(tellsRepair);
     StorageServer server(directory, std::move(storage));
     if (Rc rc = server.open(); rc.failed())
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)
