@@ -1,12 +1,8 @@
 // Where a base goes, and an object that is made of one.
-#include "restore/receiving/deltas.h"
-
 #include <memory>
-#include <set>
 #include <utility>
 #include <vector>
 
-#include "base/answer.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "object/file_names.h"
@@ -19,6 +15,7 @@
 #include "reduction/codes.h"
 #include "reduction/subfile/delta_file.h"
 #include "restore/codes.h"
+#include "restore/receiving/deltas.h"
 #include "restore/writing/object_place.h"
 #include "restore/writing/stub_access.h"
 
@@ -191,28 +188,6 @@ std::unique_ptr<ObjectPlace> DeltaBases::placeOf(const restListEntry& entry) {
     return std::make_unique<FilePlace>([this, id = entry.baseId, most = mostInStream(entry.attrib)] {
         return std::make_unique<DataFromDelta>(*this, id, most);
     });
-}
-
-Rc DeltaBases::find(std::uint64_t id, const FileHandle*& data) const {
-    const auto base = bases_.find(id);
-    if (base == bases_.end()) return answer::retry;
-    data = base->second.data;
-    return base->second.failure;
-}
-
-WithBases::WithBases(const DeltaBases& here, std::span<restListEntry* const> objects) {
-    std::set<std::uint64_t> coming;
-    for (restListEntry* object : objects) {
-        const std::uint64_t id = object->baseId;
-        if (id != 0 && !here.has(id) && coming.insert(id).second) {
-            restListEntry& base = bases_.emplace_back(*object);
-            base.versId = id;
-            base.baseId = 0;
-            base.isBase = true;
-            all_.push_back(&base);
-        }
-        all_.push_back(object);
-    }
 }
 
 }  // namespace zar
