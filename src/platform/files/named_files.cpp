@@ -9,10 +9,9 @@
 
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
+#include "platform/files/new_folder.h"
 #include "platform/files/share_rules.h"
 #include "platform/names/name_errors.h"
-#include "platform/security/changed_security.h"
-#include "platform/security/posix_security.h"
 #include "platform/streams/named_streams.h"
 #include "platform/text/text.h"
 #include "platform/time.h"
@@ -71,14 +70,10 @@ DWORD GetCompressedFileSizeW(const WCHAR* name, DWORD* high) {
 BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
     const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
-    const bool guarded = security && !security->securityDescriptor.empty();
-    // Sticky from its first moment on, if it is to be: that tells a restore's unfinished folder.
-    const mode_t sticky = guarded ? modeOfSecurity(security->securityDescriptor) & S_ISVTX : 0;
-    if (mkdir(path.c_str(), guarded ? 0700 | sticky : 0777) != 0) return failWith(nameError(path, errno));
-    if (!guarded) return TRUE;
-    const DWORD failed = protectNew(ObjectRef(path.c_str()), security->securityDescriptor);
-    if (failed) rmdir(path.c_str());
-    return failed == 0 || failWith(failed);
+    DWORD error = 0;
+    makeFolder(path.folder(), path.name(),
+               security ? SecurityBytes(security->securityDescriptor) : SecurityBytes(), error);
+    return error == 0 || failWith(error == ERROR_FILE_NOT_FOUND ? nameError(path, ENOENT) : error);
 }
 
 BOOL RemoveDirectoryW(const WCHAR* name) {

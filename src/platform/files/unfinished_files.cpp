@@ -90,8 +90,9 @@ void removeIn(Descriptor folder, bool below) {
     const int directory = folder.release();
     while (const dirent* entry = readdir(entries.get())) {
         const std::string_view name = entry->d_name;
-        if (ownerOf(name).process != 0 && !hasLivingOwner(directory, entry->d_name))
-            unlinkat(directory, entry->d_name, 0);
+        if (ownerOf(name).process != 0 && !hasLivingOwner(directory, entry->d_name) &&
+            unlinkat(directory, entry->d_name, 0) != 0 && errno == EISDIR)
+            unlinkat(directory, entry->d_name, AT_REMOVEDIR);
         if (!below || name == "." || name == ".." || (entry->d_type != DT_DIR && entry->d_type != DT_UNKNOWN))
             continue;
         Descriptor inside(openat(directory, entry->d_name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));

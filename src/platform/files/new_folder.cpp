@@ -1,0 +1,115 @@
+#include "platform/files/new_folder.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/file.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "platform/errors.h"
+#include "platform/files/file_facts.h"
+#include "platform/files/files.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/files/unnamed_file.h"
+#include "platform/names/path_map.h"
+#include "platform/security/changed_security.h"
+#include "platform/security/posix_security.h"
+
+namespace zar {
+namespace {
+
+Descriptor openIn(int folder, const char* name) {
+    return Descriptor(openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+bool isOwn(const struct statx& facts) {
+    return facts.stx_uid == static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));  // asks, and sets nothing
+}
+
+// One that is older, or somebody else's, is not the one that was made. Another restore may have made its own
+// at the same moment, and holds that.
+bool isNew(const Descriptor& folder, const timespec& begun) {
+    struct statx facts {};
+    if (statx(folder.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return false;
+    const timespec made{facts.stx_btime.tv_sec, facts.stx_btime.tv_nsec};
+    return isOwn(facts) && facts.stx_mask & STATX_BTIME && !isLater(begun, made) &&
+           flock(folder.number(), LOCK_EX | LOCK_NB) == 0;
+}
+
+// Not every disk tells when something was made, or by our clock. Inside a closed folder nobody exchanges
+// names, whichever closed one it is: the new one gets its place from there.
+Descriptor makeByClosed(int in, const char* name, mode_t mode) {
+    const std::string aside = unfinishedFileName();
+    if (mkdirat(in, aside.c_str(), S_IRWXU) != 0) return {};
+    const Descriptor closed = openIn(in, aside.c_str());
+    struct statx facts {};
+    Descriptor made;
+    errno = EBUSY;
+    if (closed.open() && statx(closed.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) == 0 &&
+        isOwn(facts) && (facts.stx_mode & (S_IRWXG | S_IRWXO)) == 0 &&
+        mkdirat(closed.number(), aside.c_str(), mode) == 0) {
+        made = openIn(closed.number(), aside.c_str());
+        if (made.open() && renameat2(closed.number(), aside.c_str(), in, name, RENAME_NOREPLACE) != 0) {
+            const int reason = errno;
+            unlinkat(closed.number(), aside.c_str(), AT_REMOVEDIR);
+            made.close();
+            errno = reason;
+        }
+    }
+    const int reason = errno;
+    unlinkat(in, aside.c_str(), AT_REMOVEDIR);
+    errno = reason;
+    return made;
+}
+
+// On FAT all is whose the mount says, and a server may take root for nobody.
+bool keepsMakers(int folder) {
+    const Descriptor tried =
+        scratchFileIn(folder == AT_FDCWD ? "." : "/proc/self/fd/" + std::to_string(folder));
+    struct statx facts {};
+    return !tried.open() || statx(tried.number(), "", AT_EMPTY_PATH, STATX_UID, &facts) != 0 || isOwn(facts);
+}
+
+}  // namespace
+
+Descriptor makeFolder(int in, const char* name, mode_t mode) {
+    timespec begun{};
+    clock_gettime(CLOCK_REALTIME_COARSE, &begun);  // as the kernel dates what it makes
+    if (mkdirat(in, name, mode) != 0) return {};
+    Descriptor made = openIn(in, name);
+    if (made.open() && (isNew(made, begun) || !keepsMakers(in))) return made;
+    unlinkat(in, name, AT_REMOVEDIR);
+    return makeByClosed(in, name, mode);
+}
+
+Descriptor makeFolder(int in, const char* name, SecurityBytes protection, DWORD& error) {
+    // Sticky from its first moment on, if it is to be: that tells a restore's unfinished folder.
+    const bool isGuarded = !protection.empty();
+    const mode_t mode = isGuarded ? S_IRWXU | (modeOfSecurity(protection) & S_ISVTX) : 0777;
+    Descriptor made = makeFolder(in, name, mode);
+    error = made.open() ? 0 : errorFromErrno(errno);
+    if (!error && isGuarded) error = protectNew(ObjectRef(made.number(), false), protection);
+    if (!error) return made;
+    if (made.open()) unlinkat(in, name, AT_REMOVEDIR);
+    return {};
+}
+
+FolderPtr makeFolder(const Folder& in, std::u16string_view name, SecurityBytes protection, DWORD& error) {
+    std::string own;
+    error = appendLinuxName(own, name) ? 0 : ERROR_INVALID_NAME;
+    const Descriptor made = error ? Descriptor() : makeFolder(in.number(), own.c_str(), protection, error);
+    if (error == ERROR_FILE_NOT_FOUND) error = ERROR_PATH_NOT_FOUND;  // the one around it was removed
+    if (error) return nullptr;
+    struct stat facts {};
+    FolderPtr folder = in.enter(name, {}, error);
+    const bool isIt = folder && fstat(made.number(), &facts) == 0 && folder->facts().stx_ino == facts.st_ino;
+    if (folder && !isIt) error = ERROR_FILE_INVALID;
+    return isIt ? folder : nullptr;
+}
+
+}  // namespace zar
