@@ -113,7 +113,8 @@ Rc goToFolder(DataHandle& object, RestoreFolders& folders) {
         .makes = true, .replaces = object.isForced(), .whom = fioDirectoryFor(object.spec)};
     const Rc rc = folders.find(name.substr(0, end), way, object.spec.folder);
     if (rc.failed()) return rc;
-    object.openName = object.spec.folder->nameOf(name.substr(std::min(end + 1, name.size())));
+    object.above = object.spec.folder;
+    object.openName = object.above->nameOf(name.substr(std::min(end + 1, name.size())));
     return {};
 }
 
@@ -128,6 +129,26 @@ Rc goBackToFolder(DataHandle& object) {
 // What was asked for may be a link by now.
 Rc goThroughLink(DataHandle& object, RestoreFolders& folders) {
     const Rc rc = folders.find(object.name, {}, object.spec.folder);
+    if (rc.ok()) object.openName = object.spec.folder->nameOf();
+    return rc;
+}
+
+// One that is there, also when this restore or an interrupted one has made it for what came into it.
+Rc takeFolder(DataHandle& object, RestoreFolders& folders) {
+    const bool isOwn = folders.entryCame(object.name);
+    if (object.openName != object.spec.folder->nameOf()) {  // unless a link or the file space has led to it
+        if (const Rc rc = folders.hold(*object.above, object.name, object.spec.folder); rc.failed())
+            return rc;
+        object.openName = object.spec.folder->nameOf();
+    }
+    object.stoodBefore = !isOwn && !isUnfinished(object.openName);
+    return {};
+}
+
+Rc makeFolder(DataHandle& object, RestoreFolders& folders) {
+    const DirectoryFor whom = object.getsSecurity() ? DirectoryFor::restore : fioDirectoryFor(object.spec);
+    const Rc rc = folders.make(*object.above, object.name, whom, object.spec.folder);
+    if (rc == rc::alreadyExists) return takeFolder(object, folders);
     if (rc.ok()) object.openName = object.spec.folder->nameOf();
     return rc;
 }
@@ -165,18 +186,12 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         object.stoodBefore = true;
-        if (object.isDirectory()) {
-            object.stoodBefore = !folders.entryCame(object.name) && !isUnfinished(object.openName);
-            return directory ? rc::success : rc::directoryExpected;
-        }
-        return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
+        if (!object.isDirectory())
+            return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
+        return directory ? takeFolder(object, folders) : rc::directoryExpected;
     }
     if (error != ERROR_FILE_NOT_FOUND) return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
-    if (!object.isDirectory()) return {};
-    const Rc rc = fioMakeDirectory(
-        object.openName, object.getsSecurity() ? DirectoryFor::restore : fioDirectoryFor(object.spec));
-    if (rc.ok()) folders.made(object.name);
-    return rc == rc::alreadyExists ? Rc() : rc == rc::accessDenied ? Rc(rc::directoryNotMade) : rc;
+    return object.isDirectory() ? makeFolder(object, folders) : Rc();
 }
 
 void setCompression(const DataHandle& object) {
@@ -249,13 +264,6 @@ Rc DataHandle::make() {
     file = FileHandle(uc_CreateFile(openName, access, 0, disposition, onObject, error));
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
-    // Somebody may just have put a file there, which would get the folder's owner.
-    if (BY_HANDLE_FILE_INFORMATION facts;
-        directory && GetFileInformationByHandle(file.get(), &facts) &&
-        !(facts.dwFileAttributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT))) {
-        static_cast<void>(file.close());
-        return rc::notDirectory;
-    }
     if (!directory) setCompression(*this);
     // A file is a new one; a directory that is to be replaced loses what the backup has not got.
     if (directory && stoodBefore && isForced() && !streamFormat) removeNamedStreams(*this);

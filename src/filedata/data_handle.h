@@ -27,6 +27,7 @@ struct DataHandle {
     fileSpec_t spec;
     std::u16string name;
     std::u16string openName;  // the same by way of its folder, which `spec` holds open
+    FolderPtr above;          // that a restored one lies in
     // A restored file until it is whole: it has no name yet, or another one in its directory.
     bool unnamed = false;
     std::u16string besideIt;

@@ -10,6 +10,7 @@
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/new_folder.h"
 #include "platform/security/changed_security.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
@@ -124,21 +125,27 @@ Rc fioMakeDirs(std::u16string_view path) {
     return PathMaker(path, drive ? 2 : host, DirectoryFor::everybody).make();
 }
 
+static std::vector<BYTE> securityFor(DirectoryFor whom) {
+    if (whom == DirectoryFor::everybody) return {};
+    return whom == DirectoryFor::owner ? ownerOnlyDirectorySecurity() : unfinishedFolderSecurity();
+}
+
 Rc fioMakeDirectory(std::u16string_view path, DirectoryFor whom) {
-    std::vector<BYTE> descriptor;
-    if (whom != DirectoryFor::everybody) {
-        const bool isOwners = whom == DirectoryFor::owner;
-        descriptor = isOwners ? ownerOnlyDirectorySecurity() : unfinishedFolderSecurity();
-        if (descriptor.empty()) return rc::systemError;
-    }
+    const std::vector<BYTE> descriptor = securityFor(whom);
     const SECURITY_ATTRIBUTES security{descriptor, true};
     DWORD error = 0;
     const bool made = uc_CreateDirectory(path, error, descriptor.empty() ? nullptr : &security);
     ZAR_TRACE(TR_FILEOPS, "fioMakeDirectory():  Exit, dwRC '%d'\n", error);
-    // FAT refuses the sticky bit, and where its folders are their owner's alone that one can't be made.
-    if (!made && error == ERROR_PRIVILEGE_NOT_HELD && whom == DirectoryFor::restore)
-        return fioMakeDirectory(path, DirectoryFor::owner);
     return made ? Rc() : TransWin32RC(error, u"fioMakeDirectory:uc_CreateDirectory");
+}
+
+Rc fioMakeDirectory(const Folder& in, std::u16string_view name, DirectoryFor whom, FolderPtr& made) {
+    DWORD error = 0;
+    made = makeFolder(in, name, securityFor(whom), error);
+    // FAT refuses the sticky bit, and where its folders are their owner's alone that one can't be made.
+    if (error == ERROR_PRIVILEGE_NOT_HELD && whom == DirectoryFor::restore)
+        made = makeFolder(in, name, securityFor(DirectoryFor::owner), error);
+    return made ? Rc() : TransWin32RC(error, u"fioMakeDirectory:makeFolder");
 }
 
 }  // namespace zar

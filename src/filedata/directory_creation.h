@@ -10,6 +10,7 @@
 #include "filedata/codes.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "platform/files/folder.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -26,13 +27,15 @@ Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt = nullptr);
 // that exists what fioCheckFileAccess answers.
 Rc fioMakeObjectPath(const fileSpec_t& spec, const attrib_t& attrib);
 
-// By name: a directory, with its parents or alone. rc::alreadyExists for one that is there.
+// A directory, with its parents or alone. rc::alreadyExists for one that is there.
 // One for a restore is its alone until it gets rights of its own.
 enum class DirectoryFor : std::uint8_t { everybody, owner, restore };
 // Those of some system objects (fileSpec_t::objType) are their owner's alone.
 DirectoryFor fioDirectoryFor(const fileSpec_t& spec);
 Rc fioMakeDirs(std::u16string_view path);
 Rc fioMakeDirectory(std::u16string_view path, DirectoryFor whom = DirectoryFor::everybody);
+// The same in an open one, and held open from then on.
+Rc fioMakeDirectory(const Folder& in, std::u16string_view name, DirectoryFor whom, FolderPtr& made);
 
 // True for a path below a volume that leads downwards only: names between single
 // backslashes, none of them "." or "..", none with characters that names can't have. Paths

@@ -20,9 +20,11 @@
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/security/account_names.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
+#include "platform/volumes/mount_table.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -48,6 +50,7 @@ public:
 private:
     bool isLive() const { return !request_.directory.volAliasInUse; }
     DWORD open(const std::u16string& directory);
+    static void tellLeftOut(Machine& machine, const std::string& place);
     Rc openFailure(DWORD error);
     Rc missingDirectory();
     bool advance();
@@ -103,10 +106,19 @@ Rc DirScan::begin() {
     // As a list of the directory would tell it: a file that has no copy this time leads nowhere.
     if (single_ && error == ERROR_CANT_RESOLVE_FILENAME) found_.error = std::exchange(error, ERROR_SUCCESS);
     Machine* const machine = current<Machine>();
-    if (!error && machine && reader_.leavesOutNetwork() && optGetCurrentOptions()->verbose)
-        machine->noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
-                            toUtf16(typedPathOf(realPath())));
+    if (!error && machine && reader_.leavesOutNetwork()) tellLeftOut(*machine, typedPathOf(realPath()));
     return error ? openFailure(error) : maker_.begin(spec);
+}
+
+void DirScan::tellLeftOut(Machine& machine, const std::string& place) {
+    if (const auto user = whoseAloneIs(place))
+        machine.noticeOnce(toUtf16(place + " is left out: " + nameOfUser(*user) +
+                                   " has something mounted there that not even root can read. This line in "
+                                   "zar.opt ends the message: EXCLUDE.DIR " +
+                                   place));
+    else if (optGetCurrentOptions()->verbose)
+        machine.noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
+                           toUtf16(place));
 }
 
 DWORD DirScan::open(const std::u16string& directory) {

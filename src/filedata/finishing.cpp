@@ -11,9 +11,7 @@
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "object/file_names.h"
-#include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
-#include "platform/files/folder.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/open_file.h"
 #include "platform/files/restore_notes.h"
@@ -21,7 +19,6 @@
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "platform/snapshots/replaced_folders.h"
-#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
 #include "platform/volumes/device_control.h"
@@ -36,6 +33,10 @@ namespace {
 
 Rc setReparsePoint(DataHandle& object) {
     if (object.reparseData.empty() || !object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return {};
+    // It is made as its owner's: root's own links lead root.
+    if (!object.security.empty())
+        SetKernelObjectSecurity(object.file.get(), OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION,
+                                object.security);
     const auto size = static_cast<DWORD>(object.reparseData.size());
     if (DeviceIoControl(object.file.get(), FSCTL_SET_REPARSE_POINT, object.reparseData.data(), size, nullptr,
                         0, nullptr, nullptr))
@@ -67,7 +68,7 @@ Rc setAttributes(DataHandle& object) {
                : TransWin32RC(error, u"HlClose(): SetFileAttributes");
 }
 
-constexpr std::uint32_t everyRight = 0777;
+constexpr std::uint32_t everyRight = 0777, others = 077;
 
 std::uint32_t rightsOf(const DataHandle& object) {
     const OpenFile* const opened = openFile(object.file.get());
@@ -87,21 +88,16 @@ void tellRights(const DataHandle& object, std::uint32_t before, std::uint32_t wa
         nlPrintf(17204, object.name, text(now), text(wanted));
 }
 
-// False also when nobody can look.
-bool isEmpty(HANDLE folder) {
-    const OpenFile* const opened = openFile(folder);
-    DirectoryReader reader;
-    DirectoryEntry first;
-    return opened &&
-           reader.open(std::u16string(folderByNumber) + toUtf16(std::to_string(opened->descriptor())) +
-                       u'\\') == 0 &&
-           !reader.next(first) && !reader.error();
-}
-
-// Whoever may change names there can have put another folder in the place of the one that was just made, to
-// get that. A new one is empty where its rights don't tell.
-bool wasExchanged(const DataHandle& object) {
-    return !object.stoodBefore && !isUnfinished(object.file.get()) && !isEmpty(object.file.get());
+// Its owner's alone, whatever it was where nobody else could get.
+void closeToOthers(DataHandle& object) {
+    Sid owner, group;
+    GetSecurityDescriptorOwner(object.security, &owner);
+    GetSecurityDescriptorGroup(object.security, &group);
+    const std::uint32_t mode = modeOfSecurity(object.security);
+    if ((mode & others) == 0) return;
+    object.security = securityOf(
+        {uidOf(owner).value_or(0), gidOf(group).value_or(0), static_cast<std::uint32_t>(mode & ~others)});
+    if (object.run->closesFirst()) nlPrintf(26200, object.name);
 }
 
 // A folder that was there keeps its owner, and a restore opens it to nobody unless it is to replace
@@ -109,12 +105,14 @@ bool wasExchanged(const DataHandle& object) {
 Rc setSecurity(DataHandle& object) {
     if (object.security.empty()) return {};
     const ReplacedFolders::WithRights withRights(object.file.get());
-    const bool isFolder = object.isDirectory() && !object.has(FILE_ATTRIBUTE_REPARSE_POINT),
-               isExchanged = isFolder && wasExchanged(object),
-               isOld = isFolder && (object.stoodBefore || isExchanged);
+    const bool isOld =
+        object.isDirectory() && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && object.stoodBefore;
     const std::uint32_t before = isOld ? rightsOf(object) : 0,
                         wanted = isOld ? modeOfSecurity(object.security) & everyRight : 0;
-    if (isExchanged || (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get())))
+    if (object.run && !isOld && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) &&
+        object.run->folders.opens(object.name, *object.above))
+        closeToOthers(object);
+    if (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get()))
         object.security = withRightsOfBoth(object.file.get(), object.security);
     if (object.isDirectory() && !isOld) markUnfinished(object.file.get(), false);
     const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
@@ -155,8 +153,9 @@ void keepWritable(const DataHandle& object) {
 // Anybody can make a folder that is missing where all may write, and waits for what comes into it. Entries of
 // earlier versions don't prove whose it was.
 bool isOfSomebodyShutOut(const DataHandle& object) {
+    const bool takesFolders = object.isForced() && RunningAsAdministrator();
     return object.stoodBefore && object.attrib.mod >= levelOfInodes &&
-           !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.isForced() && !object.security.empty() &&
+           !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !takesFolders && !object.security.empty() &&
            !ReplacedFolders::contain(object.file.get()) &&
            shutsOutOwner(object.file.get(), object.security, object.run->hasDestination());
 }

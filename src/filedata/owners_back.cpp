@@ -12,6 +12,7 @@
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
 #include "platform/files/object_ref.h"
+#include "platform/names/others_around.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
 
@@ -96,9 +97,9 @@ void findOwner(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
 // The entry may say what an ordinary user has made up. Whoever may write into a folder gets nothing by it
 // that he could not have there: no program that runs as somebody else, and no file of somebody else's.
 void doubt(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
-    const FolderOwners around = ownersAround(folderOf(object));
+    const OthersAround around = othersAround(object.above->number());
     const bool isNew = object.run && object.run->isOfDoubtfulOwner(object.name);
-    if (isNew || around.isForAll || !around.people.empty()) {
+    if (isNew || around.mayWrite || !around.owners.empty()) {
         object.withoutSpecialRights = true;
         if (!object.isDirectory() && givesSpecialRights(descriptor)) {
             descriptor = withoutSpecialRights(descriptor);
@@ -106,9 +107,9 @@ void doubt(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
         }
     }
     Sid owner;
-    if (around.people.empty() || !GetSecurityDescriptorOwner(descriptor, &owner)) return;
+    if (around.owners.empty() || !GetSecurityDescriptorOwner(descriptor, &owner)) return;
     const auto user = uidOf(owner);
-    if (!user || user == root || std::ranges::find(around.people, *user) != around.people.end()) return;
+    if (!user || user == root || std::ranges::find(around.owners, *user) != around.owners.end()) return;
     descriptor =
         withOtherSids(descriptor, [&](const Sid& sid) { return sid == owner ? sidOfUser(root) : sid; });
     nlPrintf(17201, object.name);

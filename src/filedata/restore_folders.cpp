@@ -19,8 +19,10 @@
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/security/changed_security.h"
 #include "platform/volumes/mounts.h"
 
 namespace zar {
@@ -135,9 +137,20 @@ Rc RestoreFolders::find(View path, const Way& way, FolderPtr& folder) {
     return rc;
 }
 
-void RestoreFolders::made(View path) {
+Rc RestoreFolders::make(const Folder& above, View path, DirectoryFor whom, FolderPtr& folder) {
     const std::lock_guard guard(mutex_);
-    known_[keyOf(withoutEnd(path))].isNew = true;
+    return makeIn(above, withoutEnd(path), whom, folder);
+}
+
+Rc RestoreFolders::makeIn(const Folder& above, View path, DirectoryFor whom, FolderPtr& folder) {
+    FolderPtr made;
+    if (const Rc rc = fioMakeDirectory(above, path.substr(path.rfind(u'\\') + 1), whom, made); rc.failed())
+        return rc == rc::accessDenied ? rc::directoryNotMade : rc == rc::notFound ? rc::pathNotFound : rc;
+    folder = std::move(made);
+    open_.erase(std::u16string(path));
+    known_[keyOf(path)] = {.seen = {}, .isNew = true};
+    unfinished_.erase(folder->identity().number);  // of one that is gone
+    return keep(path, folder);
 }
 
 bool RestoreFolders::isNew(View path) {
@@ -185,13 +198,13 @@ Rc RestoreFolders::enter(const Folder& above, View path, const Way& way, FolderP
         if (const Rc rc = goThroughLink(above, path, way, error, folder); rc.failed()) return rc;
     if (error == ERROR_PATH_NOT_FOUND && way.makes) {
         const bool isPrivate = isPrivate_ && path.size() > destination_.size();
-        const Rc rc = fioMakeDirectory(above.nameOf(name), isPrivate ? DirectoryFor::restore : way.whom);
-        if (rc.failed() && rc != rc::alreadyExists)
-            return rc == rc::accessDenied ? rc::directoryNotMade : rc == rc::notFound ? rc::pathNotFound : rc;
-        if (rc.ok()) {
-            if (isPrivate) unknown_.emplace(path);
-            known_[keyOf(path)] = {.seen = {}, .isNew = true};
-        }
+        const Rc rc = makeIn(above, path,
+                             isPrivate      ? DirectoryFor::restore
+                             : opens(above) ? DirectoryFor::owner
+                                            : way.whom,
+                             folder);
+        if (rc.ok() && isPrivate) unknown_.emplace(path);
+        if (rc != rc::alreadyExists) return rc;
         folder = above.enter(name, {}, error);
     }
     return folder ? keep(path, folder) : whyNotEntered(error);
@@ -216,6 +229,24 @@ Rc RestoreFolders::goThroughLink(const Folder& above, View path, const Way& way,
     return {};
 }
 
+// Unfinished ones are alike, and each becomes somebody else's.
+bool RestoreFolders::isOfOtherPath(View path, const Folder::Identity& folder) {
+    if (folder.posix.mode != unfinishedFolder) return false;
+    return unfinished_.try_emplace(folder.number, keyOf(path)).first->second != keyOf(path);
+}
+
+Rc RestoreFolders::hold(const Folder& above, View path, FolderPtr& folder) {
+    path = withoutEnd(path);
+    const std::lock_guard guard(mutex_);
+    const auto known = known_.find(keyOf(path));
+    const bool isKnown = known != known_.end() && !known->second.isRefused;
+    DWORD error = 0;
+    folder = above.enter(path.substr(path.rfind(u'\\') + 1),
+                         isKnown ? known->second.seen : Folder::Identity{}, error);
+    if (!folder) return whyNotEntered(error);
+    return isOfOtherPath(path, folder->identity()) ? Rc(rc::folderExchanged) : Rc();
+}
+
 Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
     constexpr std::size_t most = 100;
     // What came into the folder below a disk that is away would be hidden by it later.
@@ -225,10 +256,20 @@ Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
     const auto [found, isFirst] = known_.try_emplace(keyOf(path));
     Known& known = found->second;
     if (known.isRefused || (!isFirst && !folder->isStill(known.seen))) return rc::folderExchanged;
-    if (isFirst || known.seen.number == 0) known.seen = folder->identity();
+    const Folder::Identity now = folder->identity();
+    if (isOfOtherPath(path, now)) return rc::folderExchanged;
+    if (isFirst || known.seen.number == 0) known.seen = now;
     if (open_.size() >= most) open_.clear();
     open_.emplace(path, folder);
     return {};
+}
+
+bool RestoreFolders::opens(const Folder& above) const {
+    return isFromClosed_ && !othersAround(above.number()).areKeptOut;
+}
+
+bool RestoreFolders::opens(View name, const Folder& above) const {
+    return directoryOf(withoutEnd(name)) == destination_ && opens(above);
 }
 
 void RestoreFolders::forget(View path) {
@@ -246,6 +287,7 @@ void RestoreFolders::know(View path, HANDLE folder) {
     known.isRefused = !folder;
     if (!folder || known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
     if (folder) known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
+    if (facts.st_mode == unfinishedFolder) unfinished_[facts.st_ino] = keyOf(path);
 }
 
 bool RestoreFolders::entryCame(View folder) {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <mutex>
 #include <set>
 #include <string>
@@ -43,9 +44,11 @@ public:
     // The folder above it is where this restore may write, or missing.
     bool mayWrite(std::u16string_view name);
 
-    // This restore has made it: what is in it has come since.
-    void made(std::u16string_view path);
+    // In `above`, which is open. This restore has made it then: what is in it has come since.
+    Rc make(const Folder& above, std::u16string_view path, DirectoryFor whom, FolderPtr& folder);
     bool isNew(std::u16string_view path);
+    // One that is there, whose own entry has come and decides what may come into it.
+    Rc hold(const Folder& above, std::u16string_view path, FolderPtr& folder);
     // As the restore has left it. Null: nothing goes there.
     void know(std::u16string_view path, HANDLE folder);
 
@@ -55,6 +58,11 @@ public:
     bool entryCame(std::u16string_view folder);  // whether it is one of them
     bool lacksEntry(std::u16string_view folder);
     std::set<std::u16string, std::greater<>> takeUnknown();  // those inside first
+
+    // What comes lay behind a closed folder: one that is made for it is closed, too, and in another one the
+    // objects themselves are.
+    void keepClosed() { isFromClosed_ = true; }
+    bool opens(std::u16string_view name, const Folder& above) const;  // to who could not get there
 
     // Who asks for it goes through links below, too, but not to where other objects of this restore belong.
     void followLinks() { followsLinks_ = true; }
@@ -73,19 +81,23 @@ private:
         bool isRefused = false, isNew = false, isClear = false;
     };
     bool isBelowTop(std::u16string_view path) const;
+    bool opens(const Folder& above) const;
     FolderPtr open(std::u16string_view path, DWORD& error);
     Rc enter(const Folder& above, std::u16string_view path, const Way& way, FolderPtr& folder);
     Rc goThroughLink(const Folder& above, std::u16string_view path, const Way& way, DWORD& error,
                      FolderPtr& folder);
+    Rc makeIn(const Folder& above, std::u16string_view path, DirectoryFor whom, FolderPtr& folder);
     Rc findOnce(std::u16string_view path, const Way& way, FolderPtr& folder);
     Rc keep(std::u16string_view path, const FolderPtr& folder);
+    bool isOfOtherPath(std::u16string_view path, const Folder::Identity& folder);
 
     const std::u16string destination_, top_;
-    bool isPrivate_ = false, followsLinks_ = false, keepsLinks_ = false;
+    bool isPrivate_ = false, isFromClosed_ = false, followsLinks_ = false, keepsLinks_ = false;
     std::mutex mutex_;
-    std::unordered_map<std::u16string, FolderPtr> open_;  // that were written to lately
-    std::unordered_map<std::size_t, Known> known_;        // by hashes of their paths
-    std::set<std::u16string, std::greater<>> unknown_;    // folders without an entry
+    std::unordered_map<std::u16string, FolderPtr> open_;         // that were written to lately
+    std::unordered_map<std::size_t, Known> known_;               // by hashes of their paths
+    std::unordered_map<std::uint64_t, std::size_t> unfinished_;  // which path each has, by its number
+    std::set<std::u16string, std::greater<>> unknown_;           // folders without an entry
 };
 
 // Of backups that a stranger could write. Only root can give their links away.

@@ -39,8 +39,6 @@ MessageNumber messageOf(AccountsHere::Why why) {
             return 24551;
         case AccountsHere::Why::notInList:
             return 24552;
-        case AccountsHere::Why::isNextOnes:
-            return 24553;
         case AccountsHere::Why::isShared:
             return 24555;
     }

@@ -31,8 +31,8 @@ class RestoreNotes;
 
 // Where a restore takes its objects from: whom their numbers mean.
 struct ObjectsFrom {
-    bool isThisComputer = true;  // by its name
-    bool isNameLent = false;     // which is another computer's
+    bool isThisComputer = true;    // by its name
+    bool isNameLent = false;       // which is another computer's
     std::size_t depth = SIZE_MAX;  // of the folder that comes with all that is in it
 
     // All of another system that lies in a folder, with its accounts.
@@ -77,6 +77,9 @@ public:
     // True the first time: who may not give files away hears it once, not for each file.
     bool notGivenAway() { return !notGivenAway_.exchange(true); }
 
+    // The same for what is closed since it comes out of a closed folder.
+    bool closesFirst() { return !closesSome_.exchange(true); }
+
     // Folders that this restore made, and whose owner is what the backup says, whoever has told it that.
     void ownerIsDoubtful(std::u16string_view folder);
     bool isOfDoubtfulOwner(std::u16string_view folder);
@@ -108,7 +111,8 @@ private:
     DWORD protect(const std::u16string& folder, const std::vector<std::uint8_t>& security);
 
     const std::u16string destination_, top_;
-    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false};
+    std::atomic<bool> notGivenAway_{false}, closesSome_{false}, goesOn_{false}, bringsMachine_{false},
+        replacesAccounts_{false};
     std::mutex mutex_;
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
     // Names of one file may have been backed up at different times, with other content.

@@ -16,6 +16,7 @@
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
 #include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/security/changed_security.h"
 #include "platform/test_files.h"
 
@@ -341,6 +342,28 @@ TEST_F(Restore, knowsTheFoldersThatItHasMade) {
     EXPECT_EQ(facts.st_mode & 0777, 0700u);
 }
 
+// All that wait for their own entries are root's and closed: none gets what is meant for another one.
+TEST_F(Restore, givesAFolderThatWaitsForItsEntryToNobodyElse) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives folders away";
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("his secret"));
+    Bytes descriptor, stream;
+    for (const BYTE byte : securityOf({1234, 1234, S_IFDIR | 0700})) descriptor.u8(byte);
+    const std::vector<std::uint8_t> hers = stream.u8(5).block(BlockType::securityDescriptor, descriptor).all;
+    attrib_t folder;
+    folder.type = objectType::directory;
+    folder.mod = levelOfInodes;
+    RestoreRun restore({}, name(""));
+    for (const char16_t* const file : {u"hers\\x", u"his\\y"})
+        ASSERT_EQ(writeStream(name("") + file, {}, content.all, 100, &restore), rc::success);
+    run("mv hers away && mv his hers");
+    EXPECT_EQ(writeStream(name("hers"), folder, hers, 100, &restore), rc::folderExchanged);
+    run("mv hers new");
+    EXPECT_EQ(writeStream(name("new"), folder, hers, 100, &restore), rc::folderExchanged);
+    struct stat facts;
+    ASSERT_EQ(stat(linux("new").c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_uid, 0u);
+}
+
 TEST_F(Restore, asksBeforeItReplaces) {
     const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("new"));
     const auto restore = [&](OpenMode mode) {
@@ -511,7 +534,8 @@ TEST_F(Restore, givesAProgramItsCapabilitiesBack) {
 // Whose a file was, earlier versions took from what its writer had said.
 TEST_F(Restore, doubtsTheOwnersOfOldBackups) {
     if (geteuid() != 0) GTEST_SKIP() << "gives files away";
-    if (!ownersAround(name("")).people.empty()) GTEST_SKIP() << "in a folder of somebody's";
+    const Descriptor top(::open(linux("").c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!othersAround(top.number()).owners.empty()) GTEST_SKIP() << "in a folder of somebody's";
     constexpr std::uint32_t her = 1234, his = 1235;
     const struct {
         const char* folder;

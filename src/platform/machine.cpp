@@ -18,11 +18,11 @@ namespace {
 
 constexpr std::size_t longestComputerName = 15;
 
-// Makes the directory and those above it.
+// Makes the directory and those above it. It is nobody else's, and neither is the home that it lies in.
 bool makeDirectories(const std::string& path) {
     for (std::size_t slash = path.find('/', 1);; slash = path.find('/', slash + 1)) {
         const std::string part = path.substr(0, slash);
-        if (mkdir(part.c_str(), 0755) != 0 && errno != EEXIST) return false;
+        if (mkdir(part.c_str(), slash < path.rfind('/') ? 0755 : 0700) != 0 && errno != EEXIST) return false;
         if (slash == std::string::npos) return true;
     }
 }

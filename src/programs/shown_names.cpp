@@ -118,9 +118,12 @@ static std::string linkedHomeText(const std::string& home) {
 
 std::string strangersHomeText(const std::string& home) {
     if (const std::string why = linkedHomeText(home); RunningAsAdministrator() && !why.empty()) return why;
-    const std::string owner = otherOwning(home);
+    std::string owner = otherOwning(home);
+    // In a folder like /tmp each may be somebody else's.
+    for (const char* const believed : {"/zar.opt", "/machine"})
+        if (owner.empty()) owner = otherOwning(home + believed);
     if (owner.empty()) return {};
-    if (strangerOwning(home).empty())
+    if (!RunningAsAdministrator())
         return "The options in " + home + " are not yours: " + owner +
                " could have zarc run commands by them. Let ZAR_HOME name a folder that you have made.";
     return "Root doesn't work with the options in " + home + ": " + owner +

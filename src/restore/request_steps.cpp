@@ -14,6 +14,7 @@
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/people.h"
 #include "reduction/sealing/sealed_note.h"
@@ -76,6 +77,18 @@ ObjectsFrom sourceOf(const restoreSpec& spec) {
     return source;
 }
 
+// Whoever could not get to the objects shall not by way of their new place. A folder that is gone may have
+// been closed.
+bool liesBehindClosed(const restoreSpec& spec) {
+    fileSpec_t named = spec.srcFileSpec;
+    named.hl = spec.selection->top();
+    const std::u16string top = fmGetPathName(named);
+    DWORD error = 0;
+    FolderPtr folder = Folder::open(top + u'\\', Folder::Links::follow, error);
+    if (!folder) folder = Folder::open(top.substr(0, top.rfind(u'\\') + 1), Folder::Links::follow, error);
+    return !folder || othersAround(folder->number()).areKeptOut;
+}
+
 void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     fmResolveVolume(spec.srcFileSpec);
     if (spec.destFileSpec) settleDestination(spec);
@@ -86,6 +99,8 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     spec.fileRun = runFor(spec);
     spec.fileRun->source = sourceOf(spec);
+    if (spec.destFileSpec && spec.fileRun->source.isThisComputer && liesBehindClosed(spec))
+        spec.fileRun->folders.keepClosed();
     const Replace mode = restObj.shared.globalData->replaceMode;
     if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;

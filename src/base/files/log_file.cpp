@@ -64,7 +64,9 @@ Rc logFileObj::attach() {
     static_cast<void>(wrapping_.close());
     FileHandle file;
     constexpr DWORD shared = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
-    if (const Rc rc = psFileOpen(file, name_, GENERIC_READ | GENERIC_WRITE, shared, OPEN_ALWAYS); rc.failed())
+    // One that is made is its owner's alone.
+    if (const Rc rc = psFileOpen(file, name_, GENERIC_READ | GENERIC_WRITE | WRITE_DAC, shared, OPEN_ALWAYS);
+        rc.failed())
         return rc;
     longest_ = std::numeric_limits<std::uint64_t>::max();
     if (const auto header = readLogHeader(file)) {

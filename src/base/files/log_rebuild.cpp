@@ -200,7 +200,9 @@ Rc copy(const FileHandle& file, const Sections& sections, auto write) {
 
 Rc appendTo(const std::u16string& name, const FileHandle& file, const Sections& sections) {
     FileHandle target;
-    if (const Rc rc = psFileOpen(target, name, FILE_APPEND_DATA, shared, OPEN_ALWAYS); rc.failed()) return rc;
+    if (const Rc rc = psFileOpen(target, name, FILE_APPEND_DATA | WRITE_DAC, shared, OPEN_ALWAYS);
+        rc.failed())
+        return rc;
     FirstFailure failure;
     failure.note(copy(file, sections, [&](auto bytes) { return psFileWrite(target, bytes); }));
     failure.note(psFileSync(target));
@@ -323,7 +325,8 @@ Rc rebuildLog(const std::u16string& name, const LogSettings& settings) {
     std::optional<LogLock> lock;
     do {
         lock.reset();
-        if (const Rc rc = psFileOpen(file, name, GENERIC_READ | GENERIC_WRITE, shared, OPEN_ALWAYS);
+        if (const Rc rc =
+                psFileOpen(file, name, GENERIC_READ | GENERIC_WRITE | WRITE_DAC, shared, OPEN_ALWAYS);
             rc.failed())
             return rc;
         lock.emplace(file.get());

@@ -146,8 +146,8 @@ Rc instrObj::instrInit(std::u16string_view errorLog, std::uint16_t wanted, bool 
     const std::u16string name = std::u16string(errorLog.substr(0, slash == errorLog.npos ? 0 : slash + 1)) +
                                 formatText(u"zarinstr.report.p%u", GetCurrentProcessId());
     ZAR_TRACE(TR_INSTRUMENT, "File name: '%s', instrumentaion class: %d", name, wanted);
-    const Rc rc =
-        psFileOpen(report_, name, FILE_APPEND_DATA, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_ALWAYS);
+    const Rc rc = psFileOpen(report_, name, FILE_APPEND_DATA | WRITE_DAC, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                             OPEN_ALWAYS);
     if (rc.failed()) {
         nlPrintf(9178, "Instrumentation", name, psGetErrorText(GetLastError()));
         return rc;

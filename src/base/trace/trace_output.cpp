@@ -90,8 +90,10 @@ Rc TraceOutput::open(const std::u16string& name, const TraceSizes& sizes, const 
     return rc.ok() ? rc : rc::traceNotOpened;
 }
 
-// A link that comes after the look opens as itself, so that nothing gets behind it.
+// A link that comes after the look opens as itself, so that nothing gets behind it. What a trace tells is for
+// who makes it alone.
 Rc TraceOutput::openFile(FileHandle& file, DWORD access, DWORD share, DWORD disposition) const {
+    access |= WRITE_DAC;
     if (links_ == Links::follow) return psFileOpen(file, currentName_, access, share, disposition);
     const DWORD attributes = GetFileAttributesW(currentName_.c_str());
     if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT)

@@ -243,6 +243,9 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
             if (isWalk_ && (looks_ == 1 || wasLost)) lost_.emplace_back(name);  // most are removed by now
             if (mayLackNames_) met_.pop_back();
             continue;
+        } else if (errno == EACCES && isRootsWalk_ && isLeftToUser(directory_.number(), name)) {
+            describeCovered(place, entry);
+            return true;
         } else {
             entry.error = errorFromErrno(errno);
             facts = {};

@@ -13,6 +13,7 @@
 #include "platform/files/data_copy.h"
 #include "platform/files/home.h"
 #include "platform/files/names_in.h"
+#include "platform/files/new_folder.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
@@ -97,7 +98,8 @@ private:
     // Owner, group and whom its lists name.
     DWORD renumber(const fs::path& path) const {
         if (numbers_.empty()) return 0;
-        const ObjectRef object(path.c_str());
+        const Descriptor opened(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        const ObjectRef object(opened.number(), true);
         std::vector<BYTE> then;
         if (const DWORD error = readSecurity(object, everyPart, then)) return error;
         const std::vector<BYTE> now = withOtherSids(then, [&](const Sid& sid) {
@@ -120,10 +122,7 @@ private:
     }
 
     void bringDirectory(const fs::path& name, const fs::path& place, const struct stat& facts) {
-        const auto open = [&] {
-            return Descriptor(::open(place.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        };
-        Descriptor inside = open();
+        Descriptor inside(::open(place.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (!inside.open() && errno != ENOENT && errno != ENOTDIR && errno != ELOOP)
             return failed(name, errno);  // it may be there, with more in it than comes back
         if (!inside.open()) {
@@ -131,7 +130,8 @@ private:
             if (lstat(place.c_str(), &there) == 0 && !keep(name, place, there)) return;
             std::error_code error;
             fs::remove(place, error);
-            if (mkdir(place.c_str(), 0700) == 0) inside = open();
+            const Descriptor above(::open(place.parent_path().c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+            inside = makeFolder(above.number(), place.filename().c_str(), 0700);
             if (!inside.open()) return failed(name, errno);
         }
         const fs::path held = inside.path();

@@ -12,6 +12,8 @@
 #include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
+#include "platform/names/volume_names.h"
+#include "platform/security/changed_security.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
@@ -115,10 +117,13 @@ FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& e
     }
     const std::shared_ptr<Folder> folder(new Folder);
     // Nobody asks such a file system anything: it may never answer.
+    const auto open = [&] {
+        const Descriptor below = folder->isLeftToUser_ ? withoutMounts(number()) : Descriptor();
+        const int above = folder->isLeftToUser_ ? below.number() : number();
+        return openat(above, own.c_str(), how | O_NOFOLLOW | O_CLOEXEC);
+    };
     folder->isLeftToUser_ = areSomeLeftToUsers() && zar::isLeftToUser(number(), own.c_str());
-    const Descriptor below = folder->isLeftToUser_ ? withoutMounts(number()) : Descriptor();
-    const int above = folder->isLeftToUser_ ? below.number() : number();
-    folder->hold(openat(above, own.c_str(), how | O_NOFOLLOW | O_CLOEXEC));
+    folder->hold(open());
     if (!folder->isOpen()) {
         const int reason = errno;
         error = whyNotOpened(LinuxPath(nameOf(name)), reason);
@@ -128,6 +133,11 @@ FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& e
     folder->spelled_ = spelled_ + '/' + own;
     folder->volume_ = volume_;
     error = folder->look();
+    if (error == ERROR_ACCESS_DENIED && geteuid() == 0 && zar::isLeftToUser(number(), own.c_str())) {
+        folder->isLeftToUser_ = true;  // it answers him alone
+        folder->directory_ = Descriptor(open());
+        error = folder->look();
+    }
     if (!error && !folder->isStill(seen)) error = ERROR_FILE_INVALID;
     return error ? nullptr : folder;
 }
@@ -152,6 +162,8 @@ bool Folder::isStill(const Identity& seen) const {
     const std::uint64_t volume = makedev(facts_.stx_dev_major, facts_.stx_dev_minor);
     if (seen.number == 0 || (seen.number == facts_.stx_ino && seen.volume == volume)) return true;
     if (facts_.stx_attributes & STATX_ATTR_MOUNT_ROOT) return true;
+    // A restore has many like this one, and each becomes somebody else's.
+    if (seen.posix.mode == unfinishedFolder && keepsFileNumbers(nameOf(), volume)) return false;
     return seen.posix == PosixFacts{facts_.stx_uid, facts_.stx_gid, facts_.stx_mode} &&
            ObjectRef(number(), true).attribute("system.posix_acl_access", nullptr, 0) <= 0;
 }

@@ -12,9 +12,11 @@
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
+#include "platform/files/object_ref.h"
 #include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
 
@@ -189,30 +191,32 @@ std::string strangerOwning(const std::string& directory) {
     return geteuid() == 0 ? otherOwning(directory) : std::string();
 }
 
-std::string otherOwning(const std::string& directory) {
-    const Descriptor folder = LinuxPath(directory, Folder::Links::trusted).openFolder();
+std::string otherOwning(const std::string& path) {
+    const LinuxPath place(path, Folder::Links::trusted);
+    if (place.error() == ERROR_UNTRUSTED_MOUNT_POINT) return ownerOf(path);
+    const Descriptor object(place.open(O_PATH));
     struct stat facts {};
-    if (!folder.open() || fstat(folder.number(), &facts) != 0) return {};
-    if (isTrusted(facts.st_uid) || !knowsOwners(folder)) return {};
-    return nameOf(facts.st_uid);
+    if (!object.open() || fstat(object.number(), &facts) != 0 || isTrusted(facts.st_uid)) return {};
+    const int folder = S_ISDIR(facts.st_mode) ? object.number() : place.folder();
+    return knowsOwners(Descriptor(openat(folder, ".", O_PATH | O_DIRECTORY | O_CLOEXEC)))
+               ? nameOf(facts.st_uid)
+               : std::string();
 }
 
 std::string exposedPlaceText(const std::string& directory) {
-    if (geteuid() != 0) return {};
-    std::error_code failed;
-    fs::path place = fs::canonical(whatIsThere(directory), failed);
-    while (!failed) {
-        struct stat facts {};
-        const Descriptor folder(open(place.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!folder.open() || fstat(folder.number(), &facts) != 0) return {};
-        if (!isTrusted(facts.st_uid) && knowsOwners(folder))
-            return place.string() + " belongs to " + nameOf(facts.st_uid);
-        if (isTrusted(facts.st_uid) && !(facts.st_mode & S_ISVTX) && othersMayWrite(folder.number(), facts))
-            return "others may write to " + place.string();
-        if (!place.has_relative_path()) break;
-        place = place.parent_path();
-    }
-    return {};
+    std::string text;
+    const Descriptor folder(open(whatIsThere(directory).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (geteuid() != 0 || !folder.open()) return text;
+    goUp(folder.number(), [&](int here, const struct stat& facts) {
+        const std::string place = ObjectRef(here, true).currentPath();
+        const bool isOfOthers = !isTrusted(facts.st_uid);
+        if (isOfOthers && knowsOwners(Descriptor(openat(here, ".", O_PATH | O_DIRECTORY | O_CLOEXEC))))
+            text = place + " belongs to " + nameOf(facts.st_uid);
+        else if (!isOfOthers && !(facts.st_mode & S_ISVTX) && othersMayWrite(here, facts))
+            text = "others may write to " + place;
+        return text.empty();
+    });
+    return text;
 }
 
 std::string readersText(const std::string& directory) {

@@ -47,8 +47,9 @@ bool isOwn(const std::string& path);
 // Who owns the folder, when root asks and that is neither root nor who called root by "sudo"; else empty.
 // On a disk that knows no owners nobody is a stranger.
 std::string strangerOwning(const std::string& directory);
-// The same for anybody: neither he nor root.
-std::string otherOwning(const std::string& directory);
+// The same for anybody, and of a file as well: neither he nor root. Who has made a link has chosen what is
+// there.
+std::string otherOwning(const std::string& path);
 
 // What lets somebody else exchange what root makes in this folder, or would make: he owns it or one above it,
 // or all may write there. A few words, or none. On a disk that knows no owners nobody is a stranger.

@@ -74,7 +74,8 @@ TEST(SymbolicLinks, ofOthersLeadNoBackupElsewhere) {
     for (const char* const name : {"hers", "hers/led"})
         ASSERT_EQ(lchown(box.linuxPath(name).c_str(), anna, anna), 0);
     using Entry = PosixAclEntry;
-    ASSERT_EQ(writeAcl(ObjectRef(box.linuxPath("shared").c_str()), AclUse::access,
+    const Descriptor shared(::open(box.linuxPath("shared").c_str(), O_PATH | O_CLOEXEC));
+    ASSERT_EQ(writeAcl(ObjectRef(shared.number(), true), AclUse::access,
                        {{Entry::owner, 7, 0},
                         {Entry::user, 7, anna},
                         {Entry::group, 5, 0},

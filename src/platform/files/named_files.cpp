@@ -47,9 +47,11 @@ BOOL GetFileAttributesExW(const WCHAR* name, GET_FILEEX_INFO_LEVELS, WIN32_FILE_
 BOOL SetFileAttributesW(const WCHAR* name, DWORD attributes) {
     const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
-    const ObjectRef object(path.c_str());
+    const Descriptor opened(path.open(O_PATH));
+    if (!opened.open()) return failWith(nameError(path, errno));
+    const ObjectRef object(opened.number(), true);
     struct statx facts;
-    if (object.status(facts) != 0) return failWith(nameError(path, errno));
+    if (object.status(facts) != 0) return failWithErrno();
     const bool link = S_ISLNK(facts.stx_mode);
     FileExtras extras = readExtras(object, link);
     const DWORD wanted = attributes & keptAttributes;
@@ -89,7 +91,9 @@ BOOL RemoveDirectoryW(const WCHAR* name) {
 BOOL DeleteFileW(const WCHAR* name) {
     const LinuxPath path(name, Folder::Links::refuse);
     if (path.error()) return failWith(path.error());
-    const ObjectRef object(path.c_str());
+    const Descriptor opened(path.open(O_PATH));
+    if (!opened.open()) return failWith(nameError(path, errno));
+    const ObjectRef object(opened.number(), true);
     if (!path.stream().empty()) {
         const DWORD failed = removeNamedStream(object, path.stream());
         return failed == 0 || failWith(failed);
@@ -102,7 +106,7 @@ BOOL DeleteFileW(const WCHAR* name) {
         return failWith(ERROR_ACCESS_DENIED);
     std::vector<std::string> streamFiles;
     struct stat facts;
-    if (summary.largeStreams && lstat(path.c_str(), &facts) == 0 && facts.st_nlink == 1)
+    if (summary.largeStreams && fstat(opened.number(), &facts) == 0 && facts.st_nlink == 1)
         streamFiles = ownedStreamFiles(object, names);
     if (unlink(path.c_str()) != 0) return failWith(nameError(path, errno));
     removeStreamFiles(streamFiles);

@@ -69,8 +69,7 @@ Descriptor makeByClosed(int in, const char* name, mode_t mode) {
 
 // On FAT all is whose the mount says, and a server may take root for nobody.
 bool keepsMakers(int folder) {
-    const Descriptor tried =
-        scratchFileIn(folder == AT_FDCWD ? "." : "/proc/self/fd/" + std::to_string(folder));
+    const Descriptor tried = scratchFileIn("/proc/self/fd/" + std::to_string(folder));
     struct statx facts {};
     return !tried.open() || statx(tried.number(), "", AT_EMPTY_PATH, STATX_UID, &facts) != 0 || isOwn(facts);
 }

@@ -14,8 +14,7 @@
 
 namespace zar {
 
-// `in` is an open folder, or AT_FDCWD. Not open with errno: EEXIST also for one that somebody has put there
-// meanwhile.
+// In an open one. Not open with errno: EEXIST also for one that somebody has put there meanwhile.
 Descriptor makeFolder(int in, const char* name, mode_t mode);
 
 // The same with its protection, and with a Win32 code. Without one it is for everybody, as the umask has it.

@@ -57,7 +57,6 @@ int ObjectRef::asOwner(auto&& change) const {
 int ObjectRef::setAttribute(const char* name, const void* value, std::size_t size) const {
     if (WithoutSpecialRights::stands() && name == std::string_view("security.capability")) return 0;
     return asOwner([&] {
-        if (path_) return lsetxattr(path_, name, value, size, 0);
         if (pathOnly_) return setxattr(door().path, name, value, size, 0);
         return fsetxattr(descriptor_, name, value, size, 0);
     });
@@ -65,14 +64,12 @@ int ObjectRef::setAttribute(const char* name, const void* value, std::size_t siz
 
 int ObjectRef::removeAttribute(const char* name) const {
     return asOwner([&] {
-        if (path_) return lremovexattr(path_, name);
         if (pathOnly_) return removexattr(door().path, name);
         return fremovexattr(descriptor_, name);
     });
 }
 
 int ObjectRef::setOwner(uid_t owner, gid_t group) const {
-    if (path_) return lchown(path_, owner, group);
     return fchownat(descriptor_, "", owner, group, AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW);
 }
 
@@ -82,12 +79,10 @@ int ObjectRef::setMode(mode_t mode) const {
         const bool isFolder = status(facts) == 0 && S_ISDIR(facts.stx_mode);
         mode &= ~static_cast<mode_t>(isFolder ? S_ISUID : S_ISUID | S_ISGID);
     }
-    if (path_) return fchmodat(AT_FDCWD, path_, mode, AT_SYMLINK_NOFOLLOW);
     return pathOnly_ ? chmod(door().path, mode) : fchmod(descriptor_, mode);
 }
 
 int ObjectRef::setTimes(const timespec* times) const {
-    if (path_) return utimensat(AT_FDCWD, path_, times, AT_SYMLINK_NOFOLLOW);
     if (!pathOnly_) return futimens(descriptor_, times);
     if (utimensat(descriptor_, "", times, AT_EMPTY_PATH) == 0) return 0;
     return errno == EINVAL ? utimensat(AT_FDCWD, door().path, times, 0) : -1;

@@ -1,6 +1,7 @@
 // An object of a Linux file system, named by an open descriptor or by its path, and
 // the few things that one reads and sets on it. A link is never followed. Calls
-// answer as system calls do, with errno.
+// answer as system calls do, with errno. What is named by its path is only read:
+// another object may have that by now.
 #pragma once
 
 #include <sys/stat.h>

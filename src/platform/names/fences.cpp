@@ -2,19 +2,18 @@
 
 #include <fcntl.h>
 #include <limits.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <mutex>
 #include <shared_mutex>
 
 #include "platform/errors.h"
 #include "platform/names/guarded_open.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/text/digits.h"
 #include "platform/volumes/mount_table.h"
@@ -31,27 +30,6 @@ constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows
 
 constexpr int mostLinks = 40;  // as the kernel has it
 
-// Whether this computer's own files tell that nobody else is in a group. Debian has one for /usr/local.
-bool isOfTrustedAlone(gid_t group) {
-    const std::string id = std::to_string(group);
-    std::ifstream groups("/etc/group"), users("/etc/passwd");
-    std::string name, word, user, number, rest;
-    const auto next = [](std::ifstream& file, std::string& field) -> bool {
-        return static_cast<bool>(std::getline(file, field, ':'));
-    };
-    bool isKnown = false;
-    while (next(groups, name) && next(groups, word) && next(groups, number) && std::getline(groups, rest)) {
-        if (number != id) continue;
-        if (!rest.empty()) return false;
-        isKnown = true;
-    }
-    while (next(users, name) && next(users, word) && next(users, user) && next(users, number) &&
-           std::getline(users, rest))
-        if (number == id && !isTrusted(static_cast<uid_t>(std::strtoul(user.c_str(), nullptr, 10))))
-            return false;
-    return isKnown;
-}
-
 uid_t ownerOfRoot() {
     struct stat root {};
     return stat("/", &root) == 0 ? root.st_uid : 0;
@@ -63,12 +41,21 @@ uid_t callerOfRoot() {
     return text ? leadingNumber<uid_t>(text) : 0;
 }
 
-// It leads to something in its own folder, or further down.
-bool staysBelow(const Descriptor& link) {
+std::string targetOf(const Descriptor& link) {
     char target[PATH_MAX];
     const ssize_t length = readlinkat(link.number(), "", target, sizeof target);
-    const std::string_view text(target, static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+    return {target, static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
+}
+
+// It leads to something in its own folder, or further down.
+bool staysBelow(const Descriptor& link) {
+    const std::string text = targetOf(link);
     return !text.empty() && text.front() != '/' && text.find("..") == text.npos;
+}
+
+bool leadsToFileOf(uid_t user, const Descriptor& folder, const Descriptor& link) {
+    struct stat facts {};
+    return fstatat(folder.number(), targetOf(link).c_str(), &facts, 0) == 0 && facts.st_uid == user;
 }
 
 }  // namespace
@@ -79,35 +66,22 @@ bool isTrusted(uid_t user) {
     return user == 0 || user == self || user == ofMachine || (self == 0 && user == callerOfRoot());
 }
 
-bool othersMayWrite(int folder, const struct stat& facts) {
-    if (facts.st_mode & S_IWOTH) return true;
-    if (!(facts.st_mode & S_IWGRP)) return false;
-    // With an access list these are the rights of all whom it names.
-    const std::string itself = std::string(opened) + std::to_string(folder);
-    if (getxattr(itself.c_str(), "system.posix_acl_access", nullptr, 0) > 0) return true;
-    return facts.st_gid != 0 && facts.st_gid != facts.st_uid && !isOfTrustedAlone(facts.st_gid);
-}
-
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
-    struct stat facts = {}, here = {}, above = {};
+    struct stat facts = {}, here = {};
     if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
-    // People share folders, and have links of their own in them: those lead them, and nobody else.
-    if (geteuid() != 0) return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid);
+    // Where others may write they also move links to, whoever has made those.
+    if (geteuid() != 0)
+        return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid) &&
+               !othersMayWrite(folder.number(), here);
     // On a stick it is root's because somebody has made it so, on his own computer.
     if (!staysBelow(link) && isOnPassingDisk(folder)) return false;
-    // Where all may write, some may give a link of root's another name of theirs.
-    const bool hasOneName = facts.st_nlink == 1;
-    Descriptor at(openat(folder.number(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    for (bool isAbove = false; at.open() && fstat(at.number(), &here) == 0; isAbove = true) {
-        // In a folder like /tmp nobody moves what is somebody else's.
-        const bool keepsPlaces = here.st_mode & S_ISVTX && (isAbove || hasOneName);
-        if (!isTrusted(here.st_uid) || (othersMayWrite(at.number(), here) && !keepsPlaces)) return false;
-        at = Descriptor(openat(at.number(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
-        if (!at.open()) return errno == EACCES;  // closed to whom this process works for
-        if (fstat(at.number(), &above) != 0) return false;
-        if (above.st_dev == here.st_dev && above.st_ino == here.st_ino) return true;  // the root
-    }
-    return false;
+    const OthersAround others = othersAround(folder.number());
+    if (others.mayExchange()) return false;
+    // Who may have root run this program need not be allowed to do more.
+    const uid_t caller = callerOfRoot();
+    const bool isCallers =
+        facts.st_uid == caller || std::ranges::find(others.owners, caller) != others.owners.end();
+    return caller == 0 || !isCallers || leadsToFileOf(caller, folder, link);
 }
 
 static bool mayLead(const Descriptor& folder, const Descriptor& link) {

@@ -47,10 +47,8 @@ private:
 // called it with "sudo".
 bool isTrusted(uid_t user);
 
-// Whether others than a folder's owner may put something there, or exchange what is there.
-bool othersMayWrite(int folder, const struct stat& facts);
-
-// Whether only such a user can have put this link into the folder, and the folder to where it is.
+// Whether only such a user can have put this link into the folder, and the folder to where it is. One of who
+// called root leads to what is his.
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link);
 
 // As long as one stands, links that others have put somewhere are gone through as well.

@@ -132,21 +132,36 @@ std::string programPath(const std::u16string& name) {
     return path.error() ? std::string() : std::string(path.view());
 }
 
-// Where the child's standard streams lead; -1 leaves one as it is.
+// Where the child's standard streams lead; -1 leaves one as it is, and those of others nowhere.
 using Streams = std::array<int, 3>;
+
+// Of our environment others get what is no secret: they can read it, also before they clear it.
+std::vector<char*> environmentForOthers() {
+    constexpr std::string_view forAll[] = {"PATH=", "LANG=", "LC_", "TZ="};
+    std::vector<char*> texts;
+    for (char** text = environ; text && *text; ++text) {
+        const auto begins = [&](std::string_view name) { return std::string_view(*text).starts_with(name); };
+        if (std::ranges::any_of(forAll, begins)) texts.push_back(*text);
+    }
+    texts.push_back(nullptr);
+    return texts;
+}
 
 // Runs between fork and exec, where only plain system calls are allowed. Ends with errno
 // of the first that failed.
 [[noreturn]] void becomeProgram(const char* path, char* const* arguments, const char* directory,
-                                const Streams& streams, const Token* user, bool isOthers, int report) {
+                                const Streams& streams, const Token* user, char* const* others, int report) {
+    const bool isOthers = others != nullptr;
     const auto failed = [report](bool failure) {
         if (!failure) return;
         const int error = errno;
         if (write(report, &error, sizeof error) < 0) _exit(126);
         _exit(127);
     };
+    const int nowhere = isOthers ? ::open("/dev/null", O_RDWR | O_CLOEXEC) : -1;
+    failed(isOthers && nowhere < 0);
     for (int stream = 0; stream < 3; ++stream) {
-        const int source = streams[static_cast<std::size_t>(stream)];
+        const int given = streams[static_cast<std::size_t>(stream)], source = given >= 0 ? given : nowhere;
         if (source >= 0) failed(dup2(source, stream) < 0);
     }
     if (isOthers) {
@@ -165,7 +180,7 @@ using Streams = std::array<int, 3>;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     signal(SIGPIPE, SIG_DFL);
-    execv(path, arguments);
+    execve(path, arguments, isOthers ? others : environ);
     failed(true);
     _exit(127);
 }
@@ -187,6 +202,7 @@ std::shared_ptr<Process> launch(const Program& program, const Streams& streams) 
     const Token* user = nullptr;
     if (program.user && !(user = objectOf<Token>(program.user))) return nullptr;
 
+    const std::vector<char*> forOthers = environmentForOthers();
     int report[2];
     if (pipe2(report, O_CLOEXEC) != 0) return failWithErrno(), nullptr;
     const Descriptor reading(report[0]);
@@ -194,7 +210,7 @@ std::shared_ptr<Process> launch(const Program& program, const Streams& streams) 
     const pid_t id = fork();
     if (id == 0)
         becomeProgram(path.c_str(), arguments.data(), program.directory.empty() ? nullptr : directory.c_str(),
-                      streams, user, program.isOthers, writing.number());
+                      streams, user, program.isOthers ? forOthers.data() : nullptr, writing.number());
     if (id < 0) return failWithErrno(), nullptr;
     writing.close();
     int error = 0;

@@ -123,12 +123,8 @@ AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool ar
         if (const auto now = name.empty() ? std::nullopt : people.numberOf(kind, name))
             return sidOf(kind, *now);
         const std::string nextOne = people.nameOf(kind, number);
-        if (areTheSame) {
-            if (!name.empty() && !nextOne.empty() && !wasCalled(nextOne, name))
-                here.told.emplace_back(isNextOnes, name);
-            return sid;
-        }
-        if (name.empty() && nextOne.empty()) return sid;
+        const bool isNextOnes = !name.empty() && !nextOne.empty() && !wasCalled(nextOne, name);
+        if (areTheSame ? !isNextOnes : name.empty() && nextOne.empty()) return sid;
         const bool isOwner = sid == owner || sid == owningGroup;
         here.told.emplace_back(name.empty() ? isNobodys
                                : isOwner    ? isRootsNow

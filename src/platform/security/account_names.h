@@ -35,14 +35,13 @@ AccountsOrigin originOfAccounts(SecurityBytes withNames);
 // A descriptor with names, as it is meant where these people are: who may read what comes back is decided
 // here. What belonged to somebody who is not there becomes root's when root restores it, without special
 // rights; others can't give anything away. Entries of lists for such people go. Where a backup comes back to
-// its own people, the number of such an account stays: its name may only have changed, or a directory service
-// be away.
+// its own people, the number of such an account stays while nobody else has it: a directory service may be
+// away.
 struct AccountsHere {
     enum class Why : BYTE {
         isRootsNow,  // the name of an owner or group that is not there
         isNobodys,   // a number that had no name, and is somebody else's there
         notInList,   // a name that lists had
-        isNextOnes,  // a name whose number stays, and is somebody else's now
         isShared,    // somebody here whose number another system has, too, that came back with its people
     };
     std::vector<BYTE> descriptor;

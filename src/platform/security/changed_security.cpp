@@ -24,7 +24,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint32_t specialRights = S_ISUID | S_ISGID;
-constexpr std::uint32_t unfinished = S_ISVTX | S_IRWXU;
 constexpr std::uint32_t everyRight = S_IRWXU | S_IRWXG | S_IRWXO;
 
 std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const Sid&)>& change) {
@@ -111,7 +110,7 @@ void giveNewFile(HANDLE handle, std::uint32_t rights) {
 }
 
 std::vector<BYTE> unfinishedFolderSecurity() {
-    return securityOf({geteuid(), getegid(), S_IFDIR | unfinished});
+    return securityOf({geteuid(), getegid(), unfinishedFolder});
 }
 
 void markUnfinished(HANDLE folder, bool isUnfinished) {
@@ -126,7 +125,7 @@ void markUnfinished(HANDLE folder, bool isUnfinished) {
 static bool isUnfinished(const ObjectRef& object) {
     struct statx facts;
     if (object.status(facts) != 0) return false;
-    if (facts.stx_mode == (S_IFDIR | unfinished)) return sidOfUser(facts.stx_uid) == tokenUser();
+    if (facts.stx_mode == unfinishedFolder) return sidOfUser(facts.stx_uid) == tokenUser();
     return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(markOfUnfinished(), nullptr, 0) >= 0;
 }
 
@@ -138,36 +137,6 @@ bool isUnfinished(std::u16string_view folder) {
 bool isUnfinished(HANDLE folder) {
     const OpenFile* const file = openFile(folder);
     return file && isUnfinished(file->object());
-}
-
-void goUp(std::u16string_view folder,
-          const std::function<bool(int directory, const struct stat& facts)>& visit) {
-    constexpr int flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    const LinuxPath path(folder);
-    Descriptor here(::open(path.c_str(), flags));
-    struct stat facts, above;
-    if (!here.open() || fstat(here.number(), &facts) != 0) return;
-    while (visit(here.number(), facts)) {
-        Descriptor up(::openat(here.number(), "..", flags));
-        if (!up.open() || fstat(up.number(), &above) != 0) return;
-        if (above.st_ino == facts.st_ino && above.st_dev == facts.st_dev) return;  // the root
-        here = std::move(up);
-        facts = above;
-    }
-}
-
-FolderOwners ownersAround(std::u16string_view folder) {
-    FolderOwners owners;
-    bool isAbove = false;
-    goUp(folder, [&](int directory, const struct stat& facts) {
-        if (facts.st_uid != 0) owners.people.push_back(facts.st_uid);
-        // In a folder like /tmp nobody puts something in the place of another one's.
-        const bool keepsOthers = isAbove && facts.st_mode & S_ISVTX;
-        owners.isForAll |= !keepsOthers && othersMayWrite(directory, facts);
-        isAbove = true;
-        return true;
-    });
-    return owners;
 }
 
 }  // namespace zar

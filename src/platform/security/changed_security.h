@@ -39,22 +39,10 @@ bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed);
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
 // After a restore that was killed the next one knows it by that; by a mark, when a restore has ended without
 // them.
+inline constexpr std::uint32_t unfinishedFolder = S_IFDIR | S_ISVTX | S_IRWXU;
 std::vector<BYTE> unfinishedFolderSecurity();
 void markUnfinished(HANDLE folder, bool isUnfinished);
 bool isUnfinished(std::u16string_view folder);
 bool isUnfinished(HANDLE folder);
-
-// Who may put something into a folder besides root: who owns it, or a folder around it, and everybody where
-// all may write.
-struct FolderOwners {
-    std::vector<std::uint32_t> people;
-    bool isForAll = false;
-};
-FolderOwners ownersAround(std::u16string_view folder);
-
-// Opens a folder and, upwards by "..", all that it lies in, whatever links have led to it. `visit` gets each
-// and answers whether to go on.
-void goUp(std::u16string_view folder,
-          const std::function<bool(int directory, const struct stat& facts)>& visit);
 
 }  // namespace zar

@@ -11,10 +11,9 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
-#include "platform/security/changed_security.h"
 #include "platform/text/digits.h"
 #include "platform/text/parts.h"
 #include "platform/volumes/mount_table.h"
@@ -147,24 +146,37 @@ std::string People::text() const {
     return text;
 }
 
+// Its owner may have written anything there.
+static bool onlyRootWrites(const Descriptor& object) {
+    struct stat facts {};
+    return object.open() && fstat(object.number(), &facts) == 0 && facts.st_uid == 0 &&
+           !othersMayWrite(object.number(), facts);
+}
+
 PeopleThere peopleOf(std::u16string_view folder) {
-    const std::optional<PeopleThere> around = registeredAround(LinuxPath(folder).view());
+    const LinuxPath path(folder);
+    const std::optional<PeopleThere> around = registeredAround(path.view());
     PeopleThere there = around.value_or(PeopleThere{{}, 0, People().computer()});
     std::size_t up = 0;
-    goUp(folder, [&](int directory, const struct stat& facts) {
+    goUp(path.openFolder().number(), [&](int directory, const struct stat& facts) {
         if (around && up == around->below) return false;
         const std::size_t below = up++;
         if (facts.st_uid != 0 || othersMayWrite(directory, facts)) return true;
         struct stat theirs, own;
-        const Descriptor etc(::openat(directory, "etc", O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!etc.open() || fstatat(etc.number(), "passwd", &theirs, AT_SYMLINK_NOFOLLOW) != 0) return true;
+        const Descriptor etc(::openat(directory, "etc", O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
+            passwd(::openat(etc.number(), "passwd", O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        if (!onlyRootWrites(etc) || !onlyRootWrites(passwd) || fstat(passwd.number(), &theirs) != 0)
+            return true;
         const bool isOwn =
             stat("/etc/passwd", &own) == 0 && own.st_dev == theirs.st_dev && own.st_ino == theirs.st_ino;
         if (isOwn) return false;
+        // A service has a file of this name, too, for those whom it knows.
+        People people = People::ofSystem(etc.number());
+        if (people.nameOf(AccountKind::user, 0).empty()) return true;
         // A snapshot of this system has the same people.
         std::string here;
         if (readWholeFile("/etc/passwd", here) != 0 || here != fileIn(etc.number(), "passwd"))
-            there = {People::ofSystem(etc.number()), below, there.computer};
+            there = {std::move(people), below, there.computer};
         return false;
     });
     return there;

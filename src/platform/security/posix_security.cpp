@@ -17,6 +17,7 @@
 #include "platform/files/open_file.h"
 #include "platform/little_endian.h"
 #include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
@@ -321,15 +322,16 @@ bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed) {
     Protection now;
     bool stored = false;
     const OpenFile* const file = openFile(folder);
-    if (geteuid() != 0 || !file || readProtection(file->object(), now, stored) != 0) return false;
+    if (!file || readProtection(file->object(), now, stored) != 0) return false;
     if (isTrusted(now.facts.owner)) return false;
-    Descriptor above(openat(file->descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    struct stat place {};
-    while (above.open() && fstat(above.number(), &place) == 0 && !othersMayWrite(above.number(), place)) {
-        if (isTrusted(place.st_uid)) return false;  // nobody else has made it there
-        if (!isNamed || place.st_uid != now.facts.owner) break;
-        above = Descriptor(openat(above.number(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    }
+    const Descriptor above(openat(file->descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    bool isOfTrusted = false;  // nobody else has made it there
+    goUp(above.number(), [&](int folder, const struct stat& place) {
+        if (othersMayWrite(folder, place)) return false;
+        isOfTrusted = isTrusted(place.st_uid);
+        return !isOfTrusted && isNamed && place.st_uid == now.facts.owner;
+    });
+    if (isOfTrusted) return false;
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
     constexpr std::uint16_t toEnter = 1;
     std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, now.facts.owner}, then);
@@ -449,15 +451,21 @@ BOOL SetKernelObjectSecurity(HANDLE handle, SECURITY_INFORMATION parts, Security
     return error == 0 || failWith(error);
 }
 
+static DWORD writeSecurity(const WCHAR* name, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
+    const LinuxPath path(name, Folder::Links::refuse);
+    if (path.error()) return path.error();
+    const Descriptor object(path.open(O_PATH));
+    return object.open() ? writeSecurity(ObjectRef(object.number(), true), parts, descriptor)
+                         : errorFromErrno(errno);
+}
+
 BOOL GetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, std::span<BYTE> buffer, DWORD* needed) {
     const LinuxPath path(name);
     return path.error() ? failWith(path.error()) : answer(ObjectRef(path.c_str()), parts, buffer, needed);
 }
 
 BOOL SetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
-    const LinuxPath path(name, Folder::Links::refuse);
-    const DWORD error =
-        path.error() ? path.error() : writeSecurity(ObjectRef(path.c_str()), parts, descriptor);
+    const DWORD error = writeSecurity(name, parts, descriptor);
     return error == 0 || failWith(error);
 }
 
@@ -469,7 +477,5 @@ DWORD SetSecurityInfo(HANDLE handle, SE_OBJECT_TYPE, SECURITY_INFORMATION parts,
 
 DWORD SetNamedSecurityInfoW(const WCHAR* name, SE_OBJECT_TYPE, SECURITY_INFORMATION parts, const Sid& owner,
                             const Sid& group, SecurityBytes dacl, SecurityBytes sacl) {
-    const LinuxPath path(name, Folder::Links::refuse);
-    return path.error() ? path.error()
-                        : writeSecurity(ObjectRef(path.c_str()), parts, build(owner, group, dacl, sacl));
+    return writeSecurity(name, parts, build(owner, group, dacl, sacl));
 }

@@ -82,8 +82,9 @@ TEST(Security, carriesOwnerModeAndListsExactly) {
         }
         const std::string path = box.linuxPath("old");
         ASSERT_EQ(chown(path.c_str(), 1234, 4321), 0);
-        ASSERT_EQ(writeAcl(ObjectRef(path.c_str()), AclUse::access, row.access), 0);
-        ASSERT_EQ(writeAcl(ObjectRef(path.c_str()), AclUse::inherited, row.inherited), 0);
+        const Descriptor opened(::open(path.c_str(), O_PATH | O_CLOEXEC));
+        ASSERT_EQ(writeAcl(ObjectRef(opened.number(), true), AclUse::access, row.access), 0);
+        ASSERT_EQ(writeAcl(ObjectRef(opened.number(), true), AclUse::inherited, row.inherited), 0);
         ASSERT_EQ(chmod(path.c_str(), row.mode), 0);
 
         const std::vector<BYTE> descriptor = securityAt(u"C:\\old");
@@ -340,7 +341,8 @@ TEST(Security, accountsAreFoundByTheirNames) {
         return descriptor;
     };
     // Another computer: the same names with other numbers.
-    const auto fromThere = [&](std::vector<BYTE> descriptor, std::string_view owner) {
+    const auto fromThere = [&](std::vector<BYTE> descriptor, std::string_view owner,
+                               std::uint32_t user = 4711) {
         std::vector<BYTE> names = {'N', 'A', 'M', 'E'};
         const auto add = [&](BYTE kind, std::uint32_t number, std::string_view name) {
             names.push_back(kind);
@@ -348,7 +350,7 @@ TEST(Security, accountsAreFoundByTheirNames) {
             names.push_back(static_cast<BYTE>(name.size()));
             names.insert(names.end(), name.begin(), name.end());
         };
-        add(1, 4711, owner);
+        add(1, user, owner);
         add(2, 4711, "daemon");
         return with(std::move(descriptor), names);
     };
@@ -366,6 +368,10 @@ TEST(Security, accountsAreFoundByTheirNames) {
     // Where it comes from the number stays.
     here = withAccountsHere(fromThere(there, "who-has-no-account"), People(), true);
     EXPECT_EQ(here.descriptor, securityOf({4711, *group, S_IFREG | 04640}));
+    // But it is somebody else's by now.
+    here = withAccountsHere(fromThere(securityOf({*daemon, 4711, S_IFREG | 0600}), "who-has-left", *daemon),
+                            People(), true);
+    EXPECT_EQ(here.descriptor, securityOf({0, *group, S_IFREG | 0600}));
 
     // Here all stays as it is, with names and without.
     const std::vector<BYTE> own = securityOf({*daemon, *group, S_IFREG | 0640});
@@ -386,10 +392,14 @@ TEST(Security, numbersMeanThePeopleOfTheirTree) {
     if (geteuid() != 0) GTEST_SKIP() << "only root's folders tell whose they are";
     TestMachine box;
     const std::string accounts = "root:x:0:0::/:/bin/sh\nguest:x:23451:1::/:/bin/sh\n";
-    for (const char* name : {"ct/etc/passwd", "open/etc/passwd", "led/passwd"}) box.write(name, accounts);
-    for (const char* name : {"ct/home/guest/f", "open/home/f", "led/home/f", "web/home/f", "own/f"})
+    for (const char* name : {"ct/etc/passwd", "open/etc/passwd", "led/passwd", "service/etc/passwd"})
+        box.write(name, accounts);
+    box.write("mail/etc/passwd", "guest:x:23451:1::/:/bin/sh\n");
+    for (const char* name : {"ct/home/guest/f", "open/home/f", "led/home/f", "web/home/f", "own/f",
+                             "service/data/f", "mail/data/f"})
         box.write(name, "");
     ASSERT_EQ(chmod(box.linuxPath("open").c_str(), 0777), 0);
+    ASSERT_EQ(chown(box.linuxPath("service/etc").c_str(), 23451, 1), 0);
     ASSERT_EQ(symlink("passwd", box.linuxPath("led/etc").c_str()), 0);
     const OtherPeople web(box.linuxPath("web"), People("computer 7\nuser 23451 of the web\n"));
     const struct {
@@ -401,6 +411,8 @@ TEST(Security, numbersMeanThePeopleOfTheirTree) {
         {u"C:\\ct\\home\\guest\\", "guest", 2, People().computer()},
         {u"C:\\open\\home\\", "", 0, People().computer()},  // anybody could have put them there
         {u"C:\\led\\home\\", "", 0, People().computer()},
+        {u"C:\\service\\data\\", "", 0, People().computer()},  // its account could have
+        {u"C:\\mail\\data\\", "", 0, People().computer()},     // of whom it knows
         {u"C:\\web\\home\\", "of the web", 1, 7},
         {u"C:\\own\\", "", 0, People().computer()},
     };
@@ -437,7 +449,9 @@ TEST(Security, aFolderGivesWhatBothGive) {
         ASSERT_EQ(mkdir(path.c_str(), 0700), 0);
         ASSERT_EQ(chown(path.c_str(), 1000, row.group), 0);
         ASSERT_EQ(chmod(path.c_str(), row.mode), 0);
-        ASSERT_TRUE(row.access.empty() || writeAcl(ObjectRef(path.c_str()), AclUse::access, row.access) == 0);
+        const Descriptor opened(::open(path.c_str(), O_PATH | O_CLOEXEC));
+        ASSERT_TRUE(row.access.empty() ||
+                    writeAcl(ObjectRef(opened.number(), true), AclUse::access, row.access) == 0);
         const HANDLE folder = CreateFileW(u"C:\\d", READ_CONTROL | WRITE_DAC | WRITE_OWNER, FILE_SHARE_READ,
                                           nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr);
         const std::vector<BYTE> both =

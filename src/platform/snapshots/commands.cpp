@@ -77,7 +77,6 @@ public:
                        "--inh-caps=-all",
                        facts_.empty() ? "--clear-groups" : "--init-groups",
                        "env"};
-        if (owner_) words.emplace_back("-i");
         words.insert(words.end(), facts_.begin(), facts_.end());
         return words;
     }

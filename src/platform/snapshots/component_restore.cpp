@@ -267,9 +267,9 @@ DWORD ComponentRestore::begin(const std::stop_token& stop) {
     // Who is not root could not enter, either. The system's own folders are others' at any moment.
     const bool isClosed = writer_ && writer_->usage() == WriterUsage::userData && geteuid() == 0;
     if (isClosed) record_.noteModes();
-    std::vector<std::string> folders;
-    for (const Place& place : places_)
-        if (place.isFolder) folders.push_back(place.to);
+    ReplacedFolders::Folders folders;
+    for (const RestoreRecord::Place& place : record_.places)
+        if (place.isFolder) folders.emplace_back(place.path, place.number);
     replacedFolders_.emplace(folders, record_.notesOfFiles());
     if (access(record_.notesOfFiles().c_str(), F_OK) != 0) return errorFromErrno(errno);
     if (const DWORD error = record_.write(RestoreRecord::Phase::coming)) return error;

@@ -12,7 +12,6 @@
 #include <thread>
 
 #include "platform/errors.h"
-#include "platform/names/fences.h"
 #include "platform/names/guarded_open.h"
 #include "platform/names/path_map.h"
 
@@ -46,16 +45,6 @@ DWORD withOwnMounts(const std::function<DWORD()>& work) {
         }
     }).join();
     return result;
-}
-
-// Whether everybody can go there, or somebody else decides who can.
-bool isOpenToOthers(const std::string& at) {
-    for (std::size_t end = at.rfind('/'); end != at.npos && end > 0; end = at.rfind('/', end - 1)) {
-        struct stat facts {};
-        const bool isClosed = stat(at.substr(0, end).c_str(), &facts) == 0 && !(facts.st_mode & S_IXOTH);
-        if (isClosed && isTrusted(facts.st_uid)) return false;
-    }
-    return true;
 }
 
 }  // namespace
@@ -135,7 +124,6 @@ Descriptor copyOfTree(const std::string& at, unsigned how) {
 }
 
 DWORD closeToOthers(const std::string& at) {
-    if (!isOpenToOthers(at)) return 0;
     const Descriptor shown = copyOfTree(at);
     if (!shown.open()) return failed();
     Descriptor joined;

@@ -58,8 +58,7 @@ DWORD showOnly(const std::string& at);
 Descriptor copyOfTree(const std::string& at, unsigned how = 0);
 
 // Lets nobody but root into what is mounted there, whatever its owners have allowed: they may have closed it
-// since. What lies below is mounted afterwards. Where root has closed the way there, root has chosen who may
-// go.
+// since. What lies below is mounted afterwards.
 DWORD closeToOthers(const std::string& at);
 
 DWORD unmount(const std::string& at);

@@ -17,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {
@@ -61,12 +62,13 @@ RestoredFolder* find(HANDLE folder) {
 
 }  // namespace
 
-ReplacedFolders::ReplacedFolders(const std::vector<std::string>& folders, const std::string& notes) {
+ReplacedFolders::ReplacedFolders(const Folders& folders, const std::string& notes) {
     Restored restored;
-    for (const std::string& folder : folders) {
-        Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    for (const auto& [folder, number] : folders) {
+        Descriptor opened(LinuxPath(folder, Folder::Links::trusted).open(O_RDONLY | O_DIRECTORY));
         struct stat facts {};
-        if (opened.open() && fstat(opened.number(), &facts) == 0)
+        // Another one may have its name by now.
+        if (opened.open() && fstat(opened.number(), &facts) == 0 && facts.st_ino == number)
             restored.folders.push_back(
                 {.opened = std::move(opened), .device = facts.st_dev, .number = facts.st_ino});
     }

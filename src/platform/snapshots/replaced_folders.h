@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/types.h"
@@ -16,7 +17,9 @@ namespace zar {
 
 class ReplacedFolders : NoCopy {
 public:
-    ReplacedFolders(const std::vector<std::string>& folders, const std::string& notes);
+    // Paths, and the numbers that those folders had when all that was in them went aside.
+    using Folders = std::vector<std::pair<std::string, std::uint64_t>>;
+    ReplacedFolders(const Folders& folders, const std::string& notes);
     ~ReplacedFolders();
 
     // Only root may enter them until they are opened, with what is in them on the disk. Then they have the

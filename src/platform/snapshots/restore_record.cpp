@@ -16,6 +16,7 @@
 #include "platform/errors.h"
 #include "platform/files/file_facts.h"
 #include "platform/files/names_in.h"
+#include "platform/files/new_folder.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
@@ -177,7 +178,11 @@ class HeldPlace {
 public:
     HeldPlace(const RestoreRecord::Place& place, const std::string& nameAside)
         : folder_(LinuxPath(folderOf(place), Folder::Links::trusted).openFolder()), nameAside_(nameAside) {
-        if (!folder_.open()) error_ = whyNotReached();
+        struct stat facts {};
+        if (!folder_.open())
+            error_ = whyNotReached();
+        else if (place.number != 0 && fstat(folder_.number(), &facts) == 0 && facts.st_ino != place.number)
+            error_ = ERROR_FILE_INVALID;  // another one has its name
         what_ = folder_.path();
         if (!place.isFolder) what_ /= fs::path(place.path).filename();
     }
@@ -189,15 +194,9 @@ public:
 
     // All that is in the folder goes to one that is aside, or comes back from there.
     DWORD moveAside() const {
-        if (mkdirat(folder_.number(), nameAside_.c_str(), 0700) != 0) return errorFromErrno(errno);
-        const Descriptor others = folderAside();
+        const Descriptor others = makeFolder(folder_.number(), nameAside_.c_str(), 0700);
         struct stat facts {};
-        struct stat made {};
-        std::error_code error;
-        if (!others.open() || fstat(folder_.number(), &facts) != 0 || fstat(others.number(), &made) != 0)
-            return errorFromErrno(errno);
-        if (made.st_uid != geteuid() || !namesIn(others.path(), error).empty() || error)
-            return ERROR_ACCESS_DENIED;  // another one has taken its place
+        if (!others.open() || fstat(folder_.number(), &facts) != 0) return errorFromErrno(errno);
         // Who works in the folder may look into all of it.
         if (facts.st_uid != geteuid() &&
             fchownat(others.number(), "", facts.st_uid, facts.st_gid, AT_EMPTY_PATH) != 0)
@@ -208,10 +207,9 @@ public:
     // begun.
     DWORD moveNewAside(const fs::path& old) const {
         struct stat facts {};
-        if (fstat(folder_.number(), &facts) != 0 ||
-            (mkdirat(folder_.number(), nameAside_.c_str(), facts.st_mode & 0777) != 0 && errno != EEXIST))
-            return errorFromErrno(errno);
-        const Descriptor others = folderAside();
+        if (fstat(folder_.number(), &facts) != 0) return errorFromErrno(errno);
+        Descriptor others = makeFolder(folder_.number(), nameAside_.c_str(), facts.st_mode & 0777);
+        if (!others.open() && errno == EEXIST) others = folderAside();
         if (!others.open()) return errorFromErrno(errno);
         std::error_code error;
         for (const std::string& name : othersIn(what_, old, error)) {

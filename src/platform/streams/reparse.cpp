@@ -2,7 +2,10 @@
 
 #include <fcntl.h>
 #include <limits.h>
+#include <linux/capability.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -38,6 +41,32 @@ bool isStep(std::string_view name) {
     return name.empty() || name == "." || name == "..";
 }
 
+// What root makes as long as one stands is this user's from its first moment on: whoever can take it away by
+// its name gets nothing of root's. Root keeps all rights meanwhile.
+class MadeFor : NoCopy {
+public:
+    MadeFor(uid_t user, gid_t group) {
+        if (user_ != 0) return;
+        setfsgid(group);
+        setfsuid(user);
+        __user_cap_header_struct head{_LINUX_CAPABILITY_VERSION_3, 0};
+        std::array<__user_cap_data_struct, 2> rights{};
+        if (syscall(SYS_capget, &head, rights.data()) != 0) return;
+        for (auto& part : rights) part.effective = part.permitted;
+        (void)syscall(SYS_capset, &head, rights.data());
+    }
+    ~MadeFor() {
+        if (user_ != 0) return;
+        setfsuid(user_);
+        setfsgid(group_);
+    }
+
+private:
+    // Asks, and sets nothing.
+    const uid_t user_ = static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));
+    const gid_t group_ = static_cast<gid_t>(setfsgid(static_cast<gid_t>(-1)));
+};
+
 // The link that was just made there; another file may have its name by now.
 Descriptor openLink(int directory, const char* name, const std::string& text) {
     Descriptor link(openat(directory, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
@@ -64,7 +93,11 @@ DWORD replace(DiskFile& file, mode_t type, auto&& make) {
     const std::string name = known.substr(slash + 1), beside = unfinishedFileName();
     if (file.object().status(old) != 0) return errorFromErrno(errno);
 
-    Descriptor now = make(directory.number(), beside.c_str());
+    Descriptor now;
+    {
+        const MadeFor owner(old.stx_uid, old.stx_gid);
+        now = make(directory.number(), beside.c_str());
+    }
     if (!now.open()) return errorFromErrno(errno);
     int failed = 0;
 

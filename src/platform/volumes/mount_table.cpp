@@ -16,6 +16,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/text/digits.h"
 #include "platform/text/parts.h"
 #include "platform/volumes/mounts.h"
 
@@ -30,8 +31,9 @@ std::string withoutSlash(std::string path) {
 struct Line {
     MountedFileSystem mount;
     std::uint64_t id = 0;
-    bool isUsers = false;  // a program of an ordinary user serves it
-    bool isForAll = false;
+    bool isUsers = false;   // a program of an ordinary user serves it
+    bool isForAll = false;  // else for him alone: root gets no answer, either
+    uid_t user = 0;
 };
 
 // "36 35 98:0 /root /directory rw,noatime shared:1 - ext4 /dev/sda1 rw,errors=continue"
@@ -48,8 +50,8 @@ bool read(std::string_view text, Line& line) {
     line.mount.source = wordOfMounts(dash[2]);
     constexpr std::string_view user = "user_id=";
     const std::size_t server = dash[3].find(user);
-    line.isUsers = line.mount.type.starts_with("fuse") && server != dash[3].npos &&
-                   !dash[3].substr(server + user.size()).starts_with("0");
+    line.user = server == dash[3].npos ? 0 : leadingNumber<uid_t>(dash[3].substr(server + user.size()));
+    line.isUsers = line.mount.type.starts_with("fuse") && line.user != 0;
     line.isForAll = dash[3].find("allow_other") != dash[3].npos;
     line.mount.readOnly = dash[3] == "ro" || dash[3].starts_with("ro,");
     return true;
@@ -73,7 +75,7 @@ void forEachLine(auto take, const std::string& process = "self") {
 }
 
 // Nobody has named it.
-bool isLeft(const Line& line) {
+bool isLeftForAll(const Line& line) {
     Machine* const machine = line.isUsers && line.isForAll ? current<Machine>() : nullptr;
     return line.isUsers && line.isForAll && !(machine && machine->mounts().knows(line.mount.directory));
 }
@@ -148,18 +150,28 @@ bool isServedByUser(std::uint64_t mount) {
 bool isLeftToUser(int directory, const char* name) {
     struct statx facts;
     constexpr int how = AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC;
-    if (statx(directory, name, how, STATX_TYPE | STATX_MNT_ID, &facts) != 0 ||
-        !(facts.stx_attributes & STATX_ATTR_MOUNT_ROOT))
+    // Who asks for nothing is told what the system itself knows.
+    if (statx(directory, name, how, 0, &facts) != 0 || !(facts.stx_attributes & STATX_ATTR_MOUNT_ROOT))
         return false;
     bool found = false;
-    forEachLine([&](const Line& line) { found |= line.id == facts.stx_mnt_id && isLeft(line); });
+    forEachLine([&](const Line& line) {
+        found |= line.id == facts.stx_mnt_id && line.isUsers && (!line.isForAll || isLeftForAll(line));
+    });
     return found;
+}
+
+std::optional<uid_t> whoseAloneIs(std::string_view directory) {
+    std::optional<uid_t> user;
+    forEachLine([&](const Line& line) {
+        if (line.mount.directory == directory && line.isUsers && !line.isForAll) user = line.user;
+    });
+    return user;
 }
 
 std::vector<MountOfUser> mountsLeftToUsers() {
     std::vector<MountOfUser> found;
     forEachLine([&](const Line& line) {
-        if (isLeft(line))
+        if (isLeftForAll(line))
             found.push_back(
                 {line.mount.directory, line.mount.device.substr(line.mount.device.find(':') + 1)});
     });

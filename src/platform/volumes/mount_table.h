@@ -60,8 +60,10 @@ bool isBelow(std::string_view path, std::string_view directory);
 
 // File systems that a program of an ordinary user serves for everybody: whoever asks one may wait for ever,
 // and can't even be killed. So root asks none that nobody has named, and finds what is there without it.
-bool areSomeLeftToUsers();                           // good to be asked often
-bool isLeftToUser(int directory, const char* name);  // the system alone is asked
+bool areSomeLeftToUsers();  // good to be asked often
+// Also one that answers nobody but its user. The system alone is asked.
+bool isLeftToUser(int directory, const char* name);
+std::optional<uid_t> whoseAloneIs(std::string_view directory);  // what is mounted there
 
 struct MountOfUser {
     std::string directory;

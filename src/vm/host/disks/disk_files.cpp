@@ -10,6 +10,7 @@
 #include "base/codes.h"
 #include "platform/files/data_copy.h"
 #include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
@@ -84,9 +85,9 @@ std::string ownFolderNear(const std::string& file) {
 }
 
 bool othersMayExchange(const std::string& file) {
-    std::error_code error;
-    return geteuid() == 0 && std::filesystem::canonical(std::filesystem::path(file).parent_path(), error) !=
-                                 ownFolderNear(file);
+    const std::string folder = std::filesystem::path(file).parent_path();
+    const Descriptor opened(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return geteuid() == 0 && (!opened.open() || othersAround(opened.number()).mayExchange());
 }
 
 }  // namespace zar

@@ -1,0 +1,34 @@
+// Who else gets to what lies in an open folder. It is asked of the folder itself and, upwards by "..", of all
+// that it lies in, whatever links have led to it.
+//
+//     if (othersAround(folder).mayExchange()) return ERROR_ACCESS_DENIED;
+#pragma once
+
+#include <sys/stat.h>
+#include <sys/types.h>
+
+#include <functional>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+
+namespace zar {
+
+struct OthersAround {
+    std::vector<uid_t> owners;  // besides root
+    bool mayWrite = false;      // who owns none of them, too, may put something there, or in a folder's place
+    bool mayEnter = true;       // nobody who is trusted keeps them out
+    bool areKeptOut = false;    // somebody does
+
+    // Whether somebody who isn't trusted could have put there what is there.
+    bool mayExchange() const;
+};
+OthersAround othersAround(int folder);
+
+// Whether others than a folder's owner may put something there, or exchange what is there.
+bool othersMayWrite(int folder, const struct stat& facts);
+
+// `visit` gets each folder, and answers whether to go on. False when the way up ends before the root.
+bool goUp(int folder, const std::function<bool(int folder, const struct stat& facts)>& visit);
+
+}  // namespace zar
