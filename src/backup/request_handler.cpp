@@ -6,6 +6,7 @@
 #include "backup/backup_kind.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
+#include "backup/unreadable_folders.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -68,6 +69,7 @@ Rc checkSessionOf(baProducerCtx& ctx, const baSpec& request) {
 
 Rc baProcessRequest(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request, BackupKind& kind) {
     baSpec& spec = *request;
+    (void)spec.extras.get<UnreadableFolders>();
     ctx.list.tlCreateFuncSpecInfo(request);
     Rc rc;
     if (spec.fsUpdateStart) {

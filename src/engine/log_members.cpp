@@ -8,6 +8,8 @@
 #include "engine/engine.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_processing.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
 #include "system/codes.h"
@@ -24,8 +26,9 @@ Rc startAuditLog(Logs& logs, const clientOptions& options) {
     return {};
 }
 
-void reportCrash() {
-    if (const auto dump = psCollectCrashDumps()) (void)errorLogWrite(nlMsgTextW(2250, *dump));
+void reportCrash(const std::string& home) {
+    for (const std::u16string& dump : psCollectCrashDumps(windowsPathOf(home)))
+        (void)errorLogWrite(nlMsgTextW(2250, typedPathOf(dump)));
 }
 
 void checkCatalogue() {
@@ -95,7 +98,7 @@ Rc LogsMember::start(StartUp& startUp) {
         return startUp.input.savedErrors.front().rc;
     }
     if (const Rc rc = startAuditLog(object_, options); rc.failed()) return rc;
-    reportCrash();
+    reportCrash(startUp.settings.home.empty() ? homeDirectory() : startUp.settings.home);
     checkCatalogue();
     if (const Rc rc = reportLibraries(); rc.failed()) return rc;
     startUp.report.messageGiven = false;

@@ -143,7 +143,8 @@ public:
         const std::u16string home = windowsPathOf(engineHome(startUp.settings));
         for (auto* directory : {&object_.zarDir, &object_.zarLog}) {
             // A walk meets the directory by its real name.
-            *directory = followLinks(directory->value_or(home));
+            const std::u16string named = directory->value_or(u"");
+            *directory = followLinks(named.empty() ? home : named);
             if ((*directory)->size() > 3 && (*directory)->ends_with(u'\\')) (*directory)->pop_back();
         }
         return {};
@@ -267,13 +268,15 @@ public:
     Rc start(StartUp& startUp) override {
         clientOptions& options = startUp.options;
         const std::u16string usual = optUserFilePath(options);
+        const std::optional<std::u16string>& named = current<Environment>()->zarConfig;
+        const bool isNamed = !options.optFile.empty() || (named && !named->empty());
         // One that can't be looked at now is somebody's, and stays.
         const auto isMissing = [&] {
             constexpr DWORD missing[] = {ERROR_FILE_NOT_FOUND, ERROR_PATH_NOT_FOUND, ERROR_NOT_READY};
             return GetFileAttributesW(usual.c_str()) == INVALID_FILE_ATTRIBUTES &&
                    std::ranges::find(missing, GetLastError()) != std::end(missing);
         };
-        if (options.optFile.empty() && !startUp.settings.firstOptions.empty() && isMissing())
+        if (!isNamed && !startUp.settings.firstOptions.empty() && isMissing())
             if (Rc rc = replaceFile(usual, startUp.settings.firstOptions); rc.failed()) return rc;
         const Rc prescan = optPrescanOptions(startUp.input, options.optFile);
         startUp.report.optionsFile = options.optionsFilePath;
@@ -287,10 +290,7 @@ public:
         language.name = psFileExists(options.repositoryPath)
                             ? options.repositoryPath
                             : options.repositoryPath.substr(options.repositoryPath.rfind(u'\\') + 1);
-        // 12/03/2026 is another day in London than in New York.
-        constexpr std::int32_t international = 3;
-        language.dateFormat =
-            static_cast<std::uint32_t>(options.dateFormat != 0 ? options.dateFormat : international);
+        language.dateFormat = static_cast<std::uint32_t>(options.dateFormat);
         language.timeFormat = static_cast<std::uint32_t>(options.timeFormat);
         language.numberFormat = static_cast<std::uint32_t>(options.numberFormat);
         RepositoryReport found;

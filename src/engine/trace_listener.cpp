@@ -12,6 +12,7 @@
 #include "options/table/option_text.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
@@ -97,7 +98,7 @@ Outcome enable(ByteView bytes) {
         if (!wishes.file.empty() && traceOpenFromOutside(wishes.file).failed())
             return failure(rc::traceNotOpened);
     } else if (!wishes.file.empty() || wishes.maximum != 0 || wishes.segment != 0) {
-        outcome = {TraceLevel::warning, nlMsgText(2804)};
+        outcome = {TraceLevel::warning, nlMsgText(2804, typedPathOf(toUtf16(trGetFileName())))};
     }
     // What is wrong with the list is told where it came from, not on this process's screen.
     const std::string flags = toUtf8(optCommasToBlanks(toUtf16(wishes.flags)));

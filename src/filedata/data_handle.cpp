@@ -383,8 +383,8 @@ Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, Restore
     if (const Rc rc = FioGetFsType(spec, object->fsType); rc.failed()) return rc;
     object->streamFormat =
         object->reading() ? getFileSubsystemInfoHandle().ntBackupFormat : attrib.dep.bNTBackupFormat != 0;
-    object->keepsSecurity = !object->streamFormat && isNtfsLike(object->fsType.code) &&
-                            !object->options->skipNtPermissions && !(spec.objType & objectsWithoutSecurity);
+    object->keepsSecurity =
+        !object->streamFormat && isNtfsLike(object->fsType.code) && !(spec.objType & objectsWithoutSecurity);
     const Rc rc = object->reading() ? openToRead(*object) : makeReadyToWrite(*object);
     ZAR_TRACE(TR_SDB, "HlOpen(%s): mode %d, rc = %d\n", object->name, static_cast<int>(mode), rc);
     if (rc.ok()) out = std::move(object);

@@ -39,7 +39,7 @@ struct DataHandle {
 
     bool isRoot = false;         // the top of a file space
     bool streamFormat = false;   // the object travels as one BackupRead block
-    bool keepsSecurity = false;  // the file system has descriptors, and nobody asked to leave them out
+    bool keepsSecurity = false;  // the file system has descriptors
 
     // The object. Open from the start for reading; for writing from create() on.
     FileHandle file;

@@ -142,7 +142,7 @@ Rc DirScan::missingDirectory() {
     root.ll = u"";
     const std::u16string name = fmGetFullName(root);
     if (fioCheckObjAccess(name).ok()) return rc::pathNotFound;
-    traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** The file space of '%s' is gone.\n", path_);
+    traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** The file space of '%s' is gone.\n", typedPathOf(path_));
     const bool snapshot = root.volAliasInUse && root.space->volAliasId != 0;
     return snapshot && !testFlag(TEST_DISABLEVSSSNAPSHOTERROR) ? rc::snapshotGone : rc::fileSystemUnusable;
 }
@@ -151,7 +151,7 @@ Rc DirScan::openFailure(DWORD error) {
     if (error == ERROR_PATH_NOT_FOUND || error == ERROR_FILE_NOT_FOUND) return missingDirectory();
     const std::string why = formatNarrow("Win32 RC=%u", error);
     traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable directory: '%s' (%s)\n",
-                  realPath().substr(0, realPath_.empty() ? base_ : realBase_), why);
+                  typedPathOf(realPath().substr(0, realPath_.empty() ? base_ : realBase_)), why);
     return fioWhyNotOpened(error);
 }
 
@@ -203,13 +203,13 @@ void DirScan::fill(DirEntry& entry) {
     const std::uint16_t kind = directory ? 2 : 1;
     if (isTooLong(found_.name)) {
         traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): The filename for '%s' is too long.  Skipping file.\n",
-                      realPath());
+                      typedPathOf(realPath()));
         entry.attrib = {};
         entry.attrib.type = objectType::nameTooLong | kind;
         entry.state = DirEntry::State::nameTooLong;
     } else if (found_.error) {
         traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable file/directory: '%s' (%u)\n",
-                      realPath(), found_.error);
+                      typedPathOf(realPath()), found_.error);
         entry.attrib = {};
         entry.attrib.type = found_.posix.mode == 0 ? objectType::notFound
                             : directory            ? objectType::directory
@@ -253,7 +253,7 @@ Rc DirScan::next(DirEntry& entry) {
                                                    : rc::readFailed;
             if (error)
                 traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** '%s' was not read to its end: Win32 RC=%u\n",
-                              std::u16string_view(path_).substr(0, base_), error);
+                              typedPathOf(std::u16string_view(path_).substr(0, base_)), error);
             break;
         }
         if (!isWanted()) continue;

@@ -16,6 +16,7 @@
 #include "platform/files/open_file.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
+#include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "platform/snapshots/replaced_folders.h"
@@ -104,6 +105,7 @@ void closeToOthers(DataHandle& object) {
 // everything. What the backup did not allow ends all the same.
 Rc setSecurity(DataHandle& object) {
     if (object.security.empty()) return {};
+    if (object.options->skipNtPermissions) object.security = withoutLists(object.file.get(), object.security);
     const ReplacedFolders::WithRights withRights(object.file.get());
     const bool isOld =
         object.isDirectory() && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && object.stoodBefore;
@@ -122,7 +124,7 @@ Rc setSecurity(DataHandle& object) {
               "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,
               object.name);
     if (error != ERROR_PRIVILEGE_NOT_HELD || !object.run)
-        nlPrintf(2627, object.name, error, psGetErrorText(error));
+        nlPrintf(2627, typedPathOf(object.name), error, psGetErrorText(error));
     else if (object.run->notGivenAway())
         nlPrintf(15642);
     return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "object/codes.h"
+#include "object/name_length.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -12,6 +14,11 @@ fileSpec_t onDriveC() {
     fmSetVolume(spec, u"C:");
     fmSetDriveLetter(spec, u'c');
     return spec;
+}
+
+TEST(FileNames, areCountedInBytes) {
+    EXPECT_EQ(psCheckUtf8NameLength(std::u16string(247, u'a')), Rc());
+    EXPECT_EQ(psCheckUtf8NameLength(std::u16string(124, u'\u00e4')), rc::nameTooLongAsUtf8);
 }
 
 TEST(FileNames, leadToTheObject) {

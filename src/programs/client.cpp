@@ -27,6 +27,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/system_info.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
@@ -72,6 +73,14 @@ constexpr std::string_view firstOptions =
 
 std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
+}
+
+// The options would be looked for there.
+std::string missingFolderText() {
+    const std::u16string folder = environmentVariable(u"ZAR_DIR").value_or(u"");
+    return folder.empty() || psFileExists(folder)
+               ? std::string()
+               : "ZAR_DIR names " + typedPathOf(folder) + ", and there is no such folder.";
 }
 
 // What makes a folder the user's own. Some disks keep no owners: all on them is whose the mount says.
@@ -334,6 +343,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     home_ = homeDirectory();
     if (const std::string why = strangersHomeText(home_); !why.empty())
         return console_.refuse(rc::accessDenied, why);
+    if (const std::string why = missingFolderText(); !why.empty()) return console_.refuse(rc::notFound, why);
     leftHome_.emplace(home_);
     EngineSettings settings;
     if (!canKeepFiles(home_)) {
@@ -354,6 +364,12 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) {
+        // The engine leaves such files as they are. Here they are named, too.
+        if (asksNobody_)
+            (void)optCurrentSet()->change([](clientOptions& options) {
+                options.replace = Replace::prompt;
+                return Rc();
+            });
         bringsMachine_ = bringsMachine(line);
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
@@ -373,6 +389,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
 Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (const Rc rc = applySettings(line.settings, input); rc.failed()) return rc;
     clientOptions& options = input.options;
+    asksNobody_ = options.runAsService && options.replace == Replace::prompt;
     // Another computer only shows machines' backups; one that comes back does so here, and the name is whose
     // it is.
     if (line.command->run == restoreMachine && line.operands.size() == 1 && line.options.has(u"NODENAME") &&

@@ -134,6 +134,7 @@ private:
     std::optional<WithoutSpecialRights> withoutRights_;
     std::string help_;  // for who wants them
     bool onlyReads_ = false, bringsMachine_ = false;
+    bool asksNobody_ = false;            // as a service, where it would ask before it replaces something
     std::u16string machine_, fromNode_;  // were typed
     std::u16string whose_;
     std::vector<std::u16string> others_;

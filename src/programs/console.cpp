@@ -1,6 +1,7 @@
 #include "programs/console.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <filesystem>
@@ -15,6 +16,7 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/threads/refused_threads.h"
 #include "base/threads/shutdown.h"
 #include "base/trace/trace_console.h"
 #include "filespace/codes.h"
@@ -35,6 +37,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
+#include "system/machine/users.h"
 
 namespace zar {
 namespace {
@@ -88,7 +91,7 @@ void keepHomeReserve(const std::string& home) {
 }
 
 bool Console::isAttended() const {
-    return inputIsTerminal();
+    return inputIsTerminal() && psCanPromptUser();
 }
 
 void Console::endProgress() {
@@ -124,7 +127,7 @@ void Console::complain(std::string_view text) {
     std::fflush(stdout);  // both may go to the same place
     std::string line = withoutControls(text, "\n\t");
     if (!line.ends_with('\n')) line += '\n';
-    if (!psFputs(line, stderr) && giveHomeReserve(homeDirectory())) {
+    if (!psFputs(line, stderr) && errno != EPIPE && giveHomeReserve(homeDirectory())) {
         std::clearerr(stderr);
         psFputs(line, stderr);
     }
@@ -143,6 +146,8 @@ void Console::row(std::string_view text) {
 
 void Console::fail(Rc rc, std::u16string_view name) {
     if (isStoreLost(rc)) return;
+    // The other end of a line may be a thread of ours that never began.
+    if (threadsWereRefused && (isCommFailure(rc) || rc == rc::systemError)) rc = rc::limitReached;
     failed_ = true;
     constexpr MessageNumber unknownError = 11574;
     const std::string text = failureText(rc, typedPathOf(name), Issue::logged);

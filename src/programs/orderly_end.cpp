@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <filesystem>
 #include <new>
 #include <system_error>
 
@@ -41,8 +42,10 @@ void endAtOnce() {
 }  // namespace
 
 std::string lackingMeansText() {
+    if (std::error_code ignored; !std::filesystem::exists("/proc/self/exe", ignored))
+        return "/proc is not mounted here, and this program needs it: mount -t proc proc /proc";
     constexpr std::uint64_t megabyte = 1 << 20, leastMemory = 400 * megabyte;
-    constexpr std::size_t leastFiles = 64, enoughFiles = 16'384;  // a backup keeps folders open
+    constexpr std::size_t leastFiles = 128, enoughFiles = 16'384;  // a backup keeps folders open
     raiseOpenFileLimit(enoughFiles);
     if (const std::size_t files = openFileLimit(); files < leastFiles)
         return "This program may have only " + std::to_string(files) + " files open at a time, and needs " +

@@ -19,6 +19,7 @@
 #include "options/statements/statement_matching.h"
 #include "platform/files/home.h"
 #include "platform/files/ntfs_facts.h"
+#include "platform/files/unchangeable.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
@@ -86,6 +87,9 @@ std::string deniedText(const std::string& path) {
     if (isEncipheredByWindows(windowsPathOf(path)))
         return "Windows has enciphered it. With its key it is backed up from a disk that is mounted by "
                "'ntfs-3g -o efs_raw'.";
+    if (const auto fixed = unchangeableAt(path))
+        return "Not even root can change " + fixed->place + " before: chattr -" + fixed->flag + " " +
+               forShell(fixed->place);
     const std::string locked = ownButLocked(path);
     return locked.empty() ? "It belongs to " + ownerOf(path) + "." : unlockText(locked);
 }
@@ -227,6 +231,13 @@ std::string adviceFor(Rc rc) {
                               "'. The port has a line of its own: TCPPORT " +
                               (hasPort ? server.substr(colon + 1) : "1500")
                         : "This computer knows no '" + server + "'. Is TCPSERVERADDRESS spelt right?";
+    }
+    if (isCommFailure(rc)) {
+        const std::string server = toUtf8(optGetCurrentOptions()->tcpServerAddress);
+        if (server.starts_with("fe80:") && server.find('%') == server.npos)
+            return server +
+                   " is known on one network card alone, which is named behind it: TCPSERVERADDRESS " +
+                   server + "%eth0";
     }
     if (rc == rc::authenticationFailure && optGetCurrentOptions()->clusterNode)
         return "All nodes of a cluster have one. Who runs the server can replace a forgotten one.";

@@ -229,6 +229,7 @@ void showCommands() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    beginInOrder();
     const std::vector<std::string> arguments(argv, argv + argc);
     hideArguments(argc, argv);
     if (tellsVersion("zaradmc", arguments)) return 0;

@@ -28,6 +28,7 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "programs/agent_mounts.h"
 #include "programs/agent_words.h"
@@ -573,6 +574,8 @@ private:
 }  // namespace
 
 int main(int argc, char** argv) {
+    beginInOrder();
+    outliveReaders();
     const std::vector<std::string> arguments(argv, argv + argc);
     if (tellsVersion("zaragent", arguments)) return 0;
     for (const std::string& argument : arguments)

@@ -35,7 +35,7 @@ void shareHeaps() {
 int run(int argc, char** argv) {
     using namespace zar;
     shareHeaps();
-    openStandardStreams();
+    beginInOrder();
     std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);
     const CommandLine line = readCommandLine({arguments.begin() + 1, arguments.end()});
@@ -69,6 +69,7 @@ int run(int argc, char** argv) {
         std::fprintf(stderr, "%s\n", lacking.c_str());
         return 12;
     }
+    if (!command.starts_with("query")) outliveReaders();
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;

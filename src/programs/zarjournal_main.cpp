@@ -9,6 +9,7 @@
 #include "base/current.h"
 #include "base/threads/shutdown.h"
 #include "journal/service.h"
+#include "platform/processes/console.h"
 #include "platform/processes/service_folder.h"
 #include "platform/processes/service_manager.h"
 #include "platform/text/text.h"
@@ -68,6 +69,8 @@ int run(std::u16string pipe) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    zar::beginInOrder();
+    zar::outliveReaders();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     if (zar::tellsVersion("zarjournal", arguments)) return 0;
     constexpr std::u16string_view pipes = u"\\\\.\\pipe\\";

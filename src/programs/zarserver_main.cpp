@@ -10,7 +10,8 @@
 
 static int run(int argc, char** argv) {
     (void)zar::saveMemoryUnderLimit();
-    zar::openStandardStreams();
+    zar::beginInOrder();
+    zar::outliveReaders();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     if (zar::tellsVersion("zarserver", arguments)) return 0;
     const zar::ServerCommand command = zar::readServerCommand(arguments);

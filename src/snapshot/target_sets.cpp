@@ -101,7 +101,7 @@ LsmResult TargetSets::lsmIsDataContainerMatching(const CLunGroup& source, CLunGr
     VolumeRecords properties;
     for (const CLun& lun : target.luns) properties.add(nullptr, lun.id.c_str());
     for (const CLun& lun : source.luns) properties.add(lun.id.c_str(), nullptr);
-    storage_.operands[volumeList] = properties.first();
+    storage_.setOperand(volumeList, properties.first());
     if (perform(fillSizes).failed()) return LsmResult::storageFailed;
     if (source.luns.size() != target.luns.size() || source.luns.empty()) return LsmResult::ok;
 
@@ -124,9 +124,9 @@ LsmResult TargetSets::lsmIsDataContainerMatching(const CLunGroup& source, CLunGr
             pair = {};
             pair.sourceName = lun.id.c_str();
             pair.targetName = candidate->id.c_str();
-            storage_.operands[pairNode] = addressOf(&pair);
+            storage_.setOperand(pairNode, addressOf(&pair));
             if (perform(checkPair).failed()) return LsmResult::noTarget;
-            if (storage_.results[pairResult] == 0) continue;
+            if (storage_.result(pairResult) == 0) continue;
             taken = candidate;
             break;
         }
@@ -159,17 +159,17 @@ Rc TargetSets::lsmCheckSnapStatus(const SnapVolumeList& volumes, Check check, st
         SnapVolumeRecord& node = records.add(volume.sourceName.c_str(), volume.targetName.c_str());
         node.value16 = volume.value16;
     }
-    storage_.operands[volumeList] = records.first();
-    storage_.operands[actionFlags] = check == Check::all ? full : some;
-    storage_.results[resultList] = 0;
+    storage_.setOperand(volumeList, records.first());
+    storage_.setOperand(actionFlags, check == Check::all ? full : some);
+    std::ranges::fill(storage_.results, std::uint8_t{0});
     if (const Rc rc = perform(listCopies); rc.failed()) return rc;
     const auto* const* node = reinterpret_cast<const SnapVolumeRecord* const*>(
-        static_cast<std::uintptr_t>(storage_.results[resultList]));
+        static_cast<std::uintptr_t>(storage_.result(resultList)));
     for (; node && *node; ++node) {
-        storage_.operands[volumeList] = addressOf(*node);
-        storage_.operands[actionFlags] = (*node)->value16 == 1 ? full : plain;
+        storage_.setOperand(volumeList, addressOf(*node));
+        storage_.setOperand(actionFlags, (*node)->value16 == 1 ? full : plain);
         if (const Rc rc = perform(askStatus); rc.failed()) return rc;
-        status = static_cast<std::uint32_t>(storage_.results[snapStatus]);
+        status = static_cast<std::uint32_t>(storage_.result(snapStatus));
         if (status == 0) break;
     }
     return {};

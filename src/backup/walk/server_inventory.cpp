@@ -8,6 +8,7 @@
 #include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/name_tests.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
@@ -87,8 +88,10 @@ Rc ServerInventory::loadDirectories() {
     return spec_.subdirs ? loadBelow(directory) : loadIn(directory);
 }
 
-ServerInventory::Place ServerInventory::placeIn(const fileSpec_t& directory) {
-    return {directory.hl.str(), std::u16string(everyName)};
+// Whoever names one object has no use for the others of its folder, of which there may be thousands.
+ServerInventory::Place ServerInventory::placeIn(const fileSpec_t& directory) const {
+    const bool isOne = !spec_.subdirs && directory.ll.size() > 1 && !clmHasWildcards(directory.ll);
+    return {directory.hl.str(), isOne ? directory.ll.str() : std::u16string(everyName)};
 }
 
 ServerInventory::Place ServerInventory::placeBelow(const fileSpec_t& directory) {

@@ -83,7 +83,7 @@ private:
     Rc loadWhole();
     Rc loadDirectories();
     Rc loadIn(const fileSpec_t& directory);  // only the directories that lie directly in it
-    static Place placeIn(const fileSpec_t& directory);
+    Place placeIn(const fileSpec_t& directory) const;
     static Place placeBelow(const fileSpec_t& directory);
     Rc FillDirTree(ObjType type, const Place* place = nullptr);
     BackupAnswers::Members membersWanted() const;

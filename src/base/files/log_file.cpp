@@ -16,6 +16,7 @@
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
 
@@ -226,7 +227,7 @@ void auditLogWrite(std::string_view text) {
     if (rc.ok()) return;
     logs->audit.enable(false);
     const DWORD error = GetLastError();
-    nlMsgTextLogW(2046, psGetErrorText(error), error, logs->audit.name());
+    nlPrintf(2046, psGetErrorText(error), error, typedPathOf(logs->audit.name()));
 }
 void auditLogWrite(std::u16string_view text) {
     auditLogWrite(toUtf8(text));
@@ -253,8 +254,9 @@ Rc utOpenLog(logFileObj& log, std::u16string_view name, const LogSettings& setti
 
     const DWORD error = GetLastError();
     const std::u16string reason = psGetErrorText(error);
-    nlPrintf(1398, name, error, reason);
-    nlEventLogText(Severity::S, nlMsgTextW(1398, name, error, reason), true);
+    const std::string shown = typedPathOf(name);
+    nlPrintf(1398, shown, error, reason);
+    nlEventLogText(Severity::S, nlMsgTextW(1398, shown, error, reason), true);
     return rc;
 }
 

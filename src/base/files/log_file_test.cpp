@@ -115,6 +115,17 @@ TEST_F(LogTest, wrapsInsideItsSizeAndChangesItWithoutLoss) {
     EXPECT_TRUE(entries().empty());
     write(1010, 1020);
     expectRun(entries(), 1019, 10);
+    open(0);
+    EXPECT_TRUE(file().starts_with(dayBefore(0).substr(0, 2))) << file();  // no line of the header
+}
+
+TEST_F(LogTest, tellsHowFarItIsWithALongLog) {
+    const std::string line = dayBefore(0) + " entry\n";
+    std::string lines;
+    for (int i = 0; i < 60'000; ++i) lines += line;
+    machine_.write("logs/e.log", lines);
+    open(1000);
+    EXPECT_NE(messages_.shown().find("50000 lines processed"), std::string::npos) << messages_.shown();
 }
 
 TEST_F(LogTest, prunesWhatIsTooOld) {

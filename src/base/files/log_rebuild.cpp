@@ -16,6 +16,7 @@
 #include "base/text/national_formats.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {
@@ -131,7 +132,9 @@ Sections entriesOf(const FileHandle& file, std::uint64_t size, const LogHeader& 
         if (older.from == size && entryDate(line)) older.from = lines.position() - line.size();
     }
     older.from = std::min(older.from, older.to);
-    return {older, {std::min(header.length, header.next), header.next}};
+    Section newer{std::min(header.length, header.next), header.next};
+    if (Lines first(file, newer); first.next() == "\n") newer.from = first.position();  // the header's own
+    return {older, newer};
 }
 
 // Drops whole lines from the front until the rest has the room.
@@ -181,7 +184,17 @@ Pruned prune(const FileHandle& file, const Sections& entries, std::uint32_t rete
     return result;
 }
 
-Rc copy(const FileHandle& file, const Sections& sections, auto write) {
+// Where a whole log is copied, people wait for it.
+enum class Progress : bool { silent, told };
+void count(std::span<const std::uint8_t> bytes, std::uint64_t& lines) {
+    constexpr std::uint64_t seldom = 25'000;
+    const std::uint64_t before = lines / seldom;
+    lines += static_cast<std::uint64_t>(std::ranges::count(bytes, '\n'));
+    if (lines / seldom != before) nlPrintf(1530, static_cast<std::uint32_t>(lines / seldom * seldom));
+}
+
+Rc copy(const FileHandle& file, const Sections& sections, Progress progress, auto write) {
+    std::uint64_t lines = 0;
     std::vector<std::uint8_t> block(1 << 16);
     for (const Section& section : sections) {
         if (const Rc rc = psFileSeekEx(file, static_cast<std::int64_t>(section.from)); rc.failed()) return rc;
@@ -192,19 +205,21 @@ Rc copy(const FileHandle& file, const Sections& sections, auto write) {
             if (const Rc rc = psFileReadFull(file, part, got); rc.failed()) return rc;
             if (got == 0) return rc::ioFailure;  // shorter than a moment ago
             if (const Rc rc = write(std::span<const std::uint8_t>(part.first(got))); rc.failed()) return rc;
+            if (progress == Progress::told) count(part.first(got), lines);
             left -= got;
         }
     }
     return {};
 }
 
-Rc appendTo(const std::u16string& name, const FileHandle& file, const Sections& sections) {
+Rc appendTo(const std::u16string& name, const FileHandle& file, const Sections& sections,
+            Progress progress = Progress::silent) {
     FileHandle target;
     if (const Rc rc = psFileOpen(target, name, FILE_APPEND_DATA | WRITE_DAC, shared, OPEN_ALWAYS);
         rc.failed())
         return rc;
     FirstFailure failure;
-    failure.note(copy(file, sections, [&](auto bytes) { return psFileWrite(target, bytes); }));
+    failure.note(copy(file, sections, progress, [&](auto bytes) { return psFileWrite(target, bytes); }));
     failure.note(psFileSync(target));
     failure.note(target.close());
     return failure.result();
@@ -215,7 +230,7 @@ std::u16string pruneFileOf(const std::u16string& log, const std::u16string& prun
 }
 
 Rc replaceLog(const std::u16string& name, const FileHandle& old, const Sections& entries,
-              std::uint32_t maximumSize) {
+              std::uint32_t maximumSize, Progress progress = Progress::silent) {
     FileReplacement fresh;
     if (const Rc rc = fresh.begin(name); rc.failed()) return rc;
     if (maximumSize != 0) {
@@ -225,7 +240,8 @@ Rc replaceLog(const std::u16string& name, const FileHandle& old, const Sections&
         static_cast<void>(
             fresh.write(WrappingFile::header(logFormat(), next, rest)));  // commit tells failures
     }
-    if (const Rc rc = copy(old, entries, [&](auto bytes) { return fresh.write(bytes); }); rc.failed())
+    if (const Rc rc = copy(old, entries, progress, [&](auto bytes) { return fresh.write(bytes); });
+        rc.failed())
         return rc;
     if (maximumSize != 0) static_cast<void>(fresh.write(logFormat().endOfData));
     return fresh.commit();
@@ -234,8 +250,8 @@ Rc replaceLog(const std::u16string& name, const FileHandle& old, const Sections&
 Rc beginWrapping(const std::u16string& name, const FileHandle& old, std::uint64_t size,
                  const LogSettings& settings) {
     if (size > 0) {
-        nlPrintf(1528, name);
-        const Rc rc = appendTo(pruneFileOf(name, settings.pruneFile), old, {{0, size}});
+        nlPrintf(1528, typedPathOf(name));
+        const Rc rc = appendTo(pruneFileOf(name, settings.pruneFile), old, {{0, size}}, Progress::told);
         if (rc.failed()) return rc;
     }
     return replaceLog(name, old, {}, settings.maximumSize);
@@ -260,7 +276,7 @@ Rc resize(const std::u16string& name, const FileHandle& old, std::uint64_t size,
 // A log that does not wrap, any more or as before.
 Rc removeOld(const std::u16string& name, const FileHandle& old, std::uint64_t size,
              const std::optional<LogHeader>& header, const LogSettings& settings) {
-    if (header) nlPrintf(1529, name);
+    if (header) nlPrintf(1529, typedPathOf(name));
     Pruned pruned =
         prune(old, header ? entriesOf(old, size, *header) : Sections{{0, size}}, settings.retentionDays);
     std::uint64_t dropped = 0;
@@ -272,7 +288,7 @@ Rc removeOld(const std::u16string& name, const FileHandle& old, std::uint64_t si
         if (rc.failed()) return rc;
     }
     if (isTooLong) keepNewest(old, pruned.kept, settings.limit / 2);
-    return replaceLog(name, old, pruned.kept, 0);
+    return replaceLog(name, old, pruned.kept, 0, header ? Progress::told : Progress::silent);
 }
 
 }  // namespace
@@ -357,9 +373,9 @@ Rc rebuildLog(const std::u16string& name, const LogSettings& settings) {
         const std::uint32_t error = GetLastError();
         const bool isPruned = settings.maximumSize == 0 && !header;
         if (isPruned)
-            nlPrintf(2036, name, error, psGetErrorText(error));
+            nlPrintf(2036, typedPathOf(name), error, psGetErrorText(error));
         else
-            nlPrintf(1521, name, error, psGetErrorText(error));
+            nlPrintf(1521, typedPathOf(name), error, psGetErrorText(error));
     }
     return {};
 }

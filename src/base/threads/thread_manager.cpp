@@ -6,6 +6,7 @@
 #include <span>
 #include <system_error>
 
+#include "base/threads/refused_threads.h"
 #include "base/threads/thread_record.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
@@ -218,6 +219,7 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
             std::thread([started, entry = std::move(entry)]() mutable { run(started, std::move(entry)); });
     } catch (const std::system_error&) {
         rc = rc::limitReached;
+        if (limit != ThreadLimit::helps) threadsWereRefused = true;
     } catch (const std::bad_alloc&) {
         rc = rc::noMemory;
     }

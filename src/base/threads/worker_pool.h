@@ -32,8 +32,9 @@ public:
     using Callback = std::function<Rc(Work&)>;
     enum class Calls { beside, oneAtATime };  // of all workers that ask for it
 
-    // Does not wait for the queue: who wants all of it done stops the workers first.
+    // What was added is done first, if that takes no more than ten minutes and nobody has waited in vain.
     ~miniThreadManager() {
+        if (!ending_) (void)stopRunningThreads(std::chrono::minutes(10));
         for (ManagedThread& worker : workers_) worker.requestStop();
     }
 

@@ -51,6 +51,16 @@ TEST_F(WorkerPool, aFailureEndsOneWorkerAndNobodyWaitsForTheDead) {
     EXPECT_EQ(done, 1);
 }
 
+TEST_F(WorkerPool, itsEndWaitsForWhatWasAdded) {
+    std::atomic<int> done{0};
+    {
+        miniThreadManager<int> pool;
+        ASSERT_EQ(pool.startThread(u"busy", [&](int&) { return ++done, Rc(); }), Rc());
+        for (int i = 0; i < 100; ++i) ASSERT_EQ(pool.addQueueEntry(i), Rc());
+    }
+    EXPECT_EQ(done, 100);
+}
+
 // One pool gives up on a worker that hangs; the other one's work goes on.
 TEST_F(WorkerPool, leavesOthersAlone) {
     std::atomic<bool> hangs{false};

@@ -12,6 +12,7 @@
 #include "base/trace/trace_output.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/processes/threads.h"
 #include "platform/text/text.h"
@@ -167,7 +168,7 @@ void Trace::State::line(std::string_view text, const TraceThread* thread) {
 void Trace::State::write(std::string_view text, Reason reason) {
     if (output.write(text).ok()) return;
     const DWORD error = GetLastError();
-    const std::string name = toUtf8(output.name());
+    const std::string name = typedPathOf(output.name());
     close(true);
     if (reason == Reason::told)
         std::printf("Unable to write to trace file %s error is (%u) %s. Tracing disabled.\n", name.c_str(),
@@ -234,7 +235,7 @@ Rc Trace::State::open(std::string_view name, bool announceIt, TraceOutput::Links
     if (fileName.empty()) fileName = wanted;
 
     if (const Rc rc = output.open(fileName, sizes, console, links); rc.failed()) {
-        const std::string failed = toUtf8(output.name());
+        const std::string failed = typedPathOf(output.name());
         const bool refusedConsole = fileName == u"CONSOLE";
         close(true);
         if (refusedConsole) return {};  // the trace stays off
@@ -260,7 +261,7 @@ Rc Trace::State::open(std::string_view name, bool announceIt, TraceOutput::Links
 
 void Trace::State::announce() {
     const DateTexts now = dateToStrings(dateGetCurrent());
-    line(formatNarrow("Tracing to file: %s\n", output.name()));
+    line(formatNarrow("Tracing to file: %s\n", typedPathOf(output.name())));
     line(formatNarrow("Tracefile maximum length set to %lu MB.\n", sizes.maximum));
     line(formatNarrow(
         "----------------------------------------------------------------\n%s %s - Trace begun.\n", now.date,
@@ -271,7 +272,7 @@ void Trace::State::announce() {
 void Trace::State::close(bool closeOutput) {
     clearTraceClasses();
     if (closeOutput) {
-        const std::string name = toUtf8(output.name());
+        const std::string name = typedPathOf(output.name());
         if (output.close().failed())
             std::printf("Unable to close trace output file %s: %s \n", name.c_str(),
                         toUtf8(psGetErrorText(GetLastError())).c_str());
@@ -392,7 +393,7 @@ void trPrintEnabledClasses() {
     trWriteRaw(names + "\n\n" +
                (name == "STDERR" || name == "CONSOLE" ? "Tracing is active to standard error.\n"
                 : name == "STDOUT"                    ? "Tracing is active to standard output.\n"
-                                                      : "Tracing is active to file '" + name + "'\n\n"));
+                                   : "Tracing is active to file '" + typedPathOf(toUtf16(name)) + "'\n\n"));
 }
 
 void trPrintEnabledTestFlags() {
@@ -406,7 +407,7 @@ std::string trStatus(TraceStatus selector) {
     std::string text = withTrace([](Trace::State& trace) {
         return formatNarrow(
             "  TRACEFILE:    %s\n  TRACEMAX :    %u\n  TRACESEGSIZE: %u\n  TRACE STATUS: %s\n\n",
-            trace.fileName, trace.sizes.maximum, trace.sizes.segment,
+            typedPathOf(trace.fileName), trace.sizes.maximum, trace.sizes.segment,
             trace.output.isOpen() ? "Enabled" : "Disabled");
     });
     switch (selector) {

@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/placed_file.h"
+#include "platform/volumes/mounts.h"
 #include "system/machine/cluster.h"
 
 namespace zar {
@@ -153,7 +154,10 @@ Rc GetVirtualDiskDetails(std::u16string_view path, VirtualDiskDetails& details) 
         rc = readVhdHeader(file, details, parents);
         if (details.isDifferencing) findParent(parents, details);
     }
-    if (details.format == VirtualDiskFormat::unknown) rc = readIsoHeader(file, details);
+    if (details.format == VirtualDiskFormat::unknown)
+        rc = readIsoHeader(file, details);
+    else
+        details.isRemote = isOnNetwork(path);
     ZAR_TRACE(TR_HYPERV_GEN, "virtual disk %s: format %d, kind %d, %llu bytes, parent '%s', rc = %d\n", path,
               static_cast<std::uint32_t>(details.format), static_cast<std::uint32_t>(details.kind),
               details.virtualSize, details.parent, rc);

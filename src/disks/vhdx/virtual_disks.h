@@ -32,7 +32,7 @@ struct VirtualDiskDetails {
     bool isDifferencing = false;
     bool parentFound = false;  // with the data that it had then, as far as the format tells
     std::u16string parent;     // path of the parent that was found
-    bool isRemote = false;
+    bool isRemote = false;     // another computer has the file of a VHD or VHDX
     bool isOnClusterVolume = false;
 
     std::vector<VirtualDiskMetadata> metadata;  // items of the disk's user, VHDX only

@@ -50,8 +50,7 @@ Rc RecordMaker::begin(const fileSpec_t& spec) {
     }
     const Options options = optGetCurrentOptions();
     streamFormat_ = getFileSubsystemInfoHandle().ntBackupFormat;
-    wantsSecurity_ =
-        isNtfsLike(fsType_.code) && !options->skipNtPermissions && !(spec.objType & objectsWithoutSecurity);
+    wantsSecurity_ = isNtfsLike(fsType_.code) && !(spec.objType & objectsWithoutSecurity);
     isRoot_ = fmIsRootName(spec);
     hasStreams_ = (isNtfsLike(fsType_.code) || streamFormat_) &&
                   !(spec.objType & (systemObject::activeDirectory | systemObject::certServerDb));

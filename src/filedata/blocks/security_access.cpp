@@ -7,6 +7,7 @@
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
+#include "platform/security/changed_security.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
@@ -40,7 +41,9 @@ DWORD readFileSecurity(HANDLE object, DWORD parts, std::vector<std::uint8_t>& de
 }
 
 DWORD readFileSecurity(HANDLE object, std::vector<std::uint8_t>& descriptor) {
-    return readFileSecurity(object, partsFor(SystemInfo::backup), descriptor);
+    const DWORD error = readFileSecurity(object, partsFor(SystemInfo::backup), descriptor);
+    if (!error && optGetCurrentOptions()->skipNtPermissions) descriptor = withoutLists(object, descriptor);
+    return error;
 }
 
 DWORD SetFileSecurityInfo(HANDLE object, SecurityBytes descriptor) {

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
+#include "options/files/stanzas.h"
 #include "options/replication.h"
 #include "options/statements/domain_names.h"
 #include "options/table/option_defaults.h"
@@ -259,6 +260,18 @@ TEST_F(OptionsFiles, readersNeverSeeHalfAFile) {
         ASSERT_EQ(options_.nodeName, u"N1");
         ASSERT_EQ(options_.replServers.size(), 1u);
     }
+}
+
+TEST_F(OptionsFiles, aSectionOfAnotherProductComesWhole) {
+    setenv("ZAR_TEST_DIRECTORY", "deep", 1);
+    machine_.write("other.ini", "[a]\nx=1\n[b]\nplace=C:\\%ZAR_TEST_DIRECTORY%\ny=2\n[c]\n");
+    std::vector<std::u16string> lines;
+    EXPECT_EQ(psGetStanza(u"C:\\other.ini", u"b", 3, lines), Rc());
+    EXPECT_EQ(lines, (std::vector<std::u16string>{u"place=C:\\deep", u"y=2"}));
+    EXPECT_EQ(psGetStanza(u"C:\\other.ini", u"b", 2, lines), rc::patternTooLong);
+    EXPECT_EQ(lines.size(), 2u);
+    for (const char16_t* const none : {u"c", u"d"})
+        EXPECT_EQ(psGetStanza(u"C:\\other.ini", none, 3, lines), rc::notFound);
 }
 
 TEST_F(OptionsFiles, aLockHoldsInOneProcessToo) {

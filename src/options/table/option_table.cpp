@@ -350,7 +350,7 @@ constexpr OptionRow settings[] = {
     {u"ACTIVATEKEY", 8,           IDLE(activateKey, yesNo, 1), local,  yesNo,                      0x345, 0x05, idle, foreign},
     {u"COLLOCATEBYFILESPEC", 3,   IDLE(collocateByFilespec, yesNo), server, yesNo,                      all,   0x05, idle, foreign},
     {u"PRESERVELASTACCESSDATE", 10, F(preserveLastAccessDate),   server, yesNo,                      0x305, 0x05, whenSent},
-    {u"RESETARCHIVEATTRIBUTE", 16, F(resetArchiveAttribute),    server, yesNo,                      0x305, 0x05, whenSent},
+    {u"RESETARCHIVEATTRIBUTE", 16, F(resetArchiveAttribute),    server, yesNo,                      0x305, 0x05, idles("Files have no archive attribute here.")},
     {u"UPDATECTIME", 8,           KEPT(updateCtime),           local,  by(optIgnoreCallback),      0x305, 0x05, elsewhere, always},
     {u"SKIPACL", 7,               SHARES(skipAcl, skipNtPermissions), local,  yesNo,                      0x365, 0x05, toldReader},
     {u"SKIPACLUPDATECHECK", 8,    IDLE(skipAclUpdateCheck, yesNo), local,  yesNo,                      0x365, 0x05, idle,

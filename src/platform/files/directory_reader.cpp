@@ -142,7 +142,8 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
         !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
     empty_ = (view ? folder->inVolume() : spelled).ends_with(snapshotStore) || leavesOutNetwork_ ||
              (!isWalkedAlways && kind == FileSystemKind::pseudo) ||
-             (isMount && network == Network::comeAlong && beginsBackup(directory_.number()));
+             (isMount && network == Network::comeAlong &&
+              (beginsBackup(directory_.number()) || isMountedInItself(spelled)));
     if (Machine* machine = current<Machine>()) {
         MountMemory& mounts = machine->mounts();
         if (isMount && !empty_) {
@@ -152,6 +153,8 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
             if (!spelled.empty() && belongs && !mounts.knows(spelled))
                 view ? mounts.rememberMountOf(spelled) : mounts.remember(spelled);
             if (machine->missedMounts().knows(spelled)) machine->missedMounts().forget(spelled);
+        } else if (isMount && isMountedInItself(spelled)) {
+            mounts.forget(spelled);          // backups of earlier versions went in there
         } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
             return error_ = ERROR_NOT_READY;
         }

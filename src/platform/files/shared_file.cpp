@@ -31,6 +31,8 @@ bool lock(int descriptor, Lock what, int kind, bool wait = false) {
     return lockBytes(descriptor, kind, what, 1, wait);
 }
 
+constexpr std::size_t page = 4096;
+
 constexpr auto longestSleep = std::chrono::milliseconds(50);
 
 }  // namespace
@@ -74,11 +76,12 @@ DWORD SharedFile::takePart(Kind kind, const Beginning& beginning, bool create, b
         if (!create) return ERROR_FILE_NOT_FOUND;
         if (ftruncate(descriptor_, 0) != 0) return errorFromErrno(errno);
         // Where there is no room, it must show now and not when somebody writes.
-        const auto whole = static_cast<off_t>(headSize + beginning.size);
+        const std::size_t size = (beginning.size + page - 1) / page * page + page;
+        const auto whole = static_cast<off_t>(size);
         if (fallocate(descriptor_, 0, 0, whole) != 0 &&
             (errno != EOPNOTSUPP || ftruncate(descriptor_, whole) != 0))
             return errorFromErrno(errno);
-        if (!map(headSize + beginning.size)) return errorFromErrno(errno);
+        if (!map(size)) return errorFromErrno(errno);
         state_->size = beginning.size;
         state_->word = beginning.word;
         state_->flag = beginning.flag;
@@ -96,15 +99,17 @@ DWORD SharedFile::takePart(Kind kind, const Beginning& beginning, bool create, b
 }
 
 bool SharedFile::map(std::size_t size) {
+    if (size < page) return errno = EINVAL, false;  // its maker was killed
     void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
     if (memory == MAP_FAILED) return false;
-    state_ = static_cast<State*>(memory);
+    start_ = static_cast<BYTE*>(memory);
+    state_ = reinterpret_cast<State*>(start_ + size - page);
     mapped_ = size;
     return true;
 }
 
 SharedFile::~SharedFile() {
-    if (state_) munmap(state_, mapped_);
+    if (start_) munmap(start_, mapped_);
     if (!path_.empty()) {
         lock(descriptor_, setup, F_WRLCK, true);
         if (lock(descriptor_, use, F_WRLCK)) unlink(path_.c_str());

@@ -20,12 +20,12 @@ class SharedFile : NoCopy {
 public:
     enum class Kind : std::uint32_t { mutex = 1, event = 2, section = 3, pipe = 4 };
 
-    // The first page of the file.
+    // The last page of the file: what comes before it is laid out as others know it.
     struct State {
         std::atomic<Kind> kind;
         std::atomic<std::uint32_t> word;  // see each kind of object
         std::atomic<std::uint32_t> flag;  // the same
-        std::uint64_t size;               // of the memory behind this page
+        std::uint64_t size;               // of the memory
     };
 
     // What a new file begins with.
@@ -48,13 +48,11 @@ public:
     static void removeLeft(const std::string& path, const std::string& beside = {});
 
     State& state() { return *state_; }
-    std::span<BYTE> memory() { return {reinterpret_cast<BYTE*>(state_) + headSize, state_->size}; }
+    std::span<BYTE> memory() { return {start_, state_->size}; }
 
     // One holder among all processes; the kernel gives it back when the holder ends.
     bool tryOwn();
     void disown();
-
-    static constexpr std::size_t headSize = 4096;
 
 private:
     explicit SharedFile(int descriptor) : descriptor_(descriptor) {}
@@ -64,6 +62,7 @@ private:
 
     std::string path_;
     int descriptor_;
+    BYTE* start_ = nullptr;
     State* state_ = nullptr;
     std::size_t mapped_ = 0;
 };

@@ -251,9 +251,11 @@ std::u16string windowsPathOf(std::string_view typed) {
     std::string path(typed);
     if (path.front() != '/') {
         // It may lie deeper than a path for the system reaches.
-        const std::unique_ptr<char, void (*)(void*)> here(getcwd(nullptr, 0), std::free);
-        if (!here) return toUtf16(typed);
-        path = std::string(here.get()) + "/" + path;
+        const std::unique_ptr<char, void (*)(void*)> found(getcwd(nullptr, 0), std::free);
+        const char* const here =
+            found ? found.get() : std::getenv("PWD");  // deleted, the shell still knows it
+        if (!here || *here != '/') return toUtf16(typed);
+        path = std::string(here) + "/" + path;
     }
     // "." and ".." go by their spelling, as Windows takes them.
     std::string clean;

@@ -5,6 +5,7 @@
 #include <signal.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <termios.h>
 #include <unistd.h>
@@ -163,7 +164,22 @@ bool hasConsole() {
     return terminal >= 0;
 }
 
-void openStandardStreams() {
+// Whoever read what is written there has ended.
+static bool hasNoReader(int descriptor) {
+    struct stat facts;
+    pollfd end{descriptor, 0, 0};
+    return fstat(descriptor, &facts) == 0 && S_ISFIFO(facts.st_mode) && poll(&end, 1, 0) == 1 &&
+           (end.revents & POLLERR) != 0;
+}
+
+void outliveReaders() {
+    signal(SIGPIPE, SIG_IGN);
+}
+
+void beginInOrder() {
+    signal(SIGXFSZ, SIG_IGN);
+    const mode_t mask = umask(S_IWGRP | S_IWOTH);
+    if (mask & S_IWOTH) umask(mask);
     int opened = 0;
     while (opened >= 0 && opened <= STDERR_FILENO) opened = open("/dev/null", O_RDWR);
     if (opened > STDERR_FILENO) close(opened);
@@ -277,7 +293,7 @@ std::string lossOf(std::FILE* stream) {
         reason = isFull ? ENOSPC : EIO;
     }
     std::clearerr(stream);
-    return std::strerror(reason);
+    return hasNoReader(fileno(stream)) ? std::string() : std::strerror(reason);
 }
 
 }  // namespace zar

@@ -26,9 +26,13 @@ BOOL SetConsoleTitleW(const WCHAR* title);  // nothing without a terminal
 
 namespace zar {
 
-// A program that is started without them would write its messages into a file that it opens later.
-// Called first.
-void openStandardStreams();
+// What a program inherits can be odd. Without standard streams it would write its messages into a file that
+// it opens later; a write beyond 'ulimit -f' would end it, and fails now like any other; and where the umask
+// leaves everything open, others could change what it makes. Called first.
+void beginInOrder();
+
+// For work that goes on when whoever reads its output has seen enough, as with "| head".
+void outliveReaders();
 
 bool hasConsole();       // the process has a terminal of its own
 bool inputIsTerminal();  // standard input is one
@@ -73,7 +77,8 @@ private:
 };
 
 // What was printed may still be on its way, and the disk behind it full. Sends the rest. Empty when all has
-// arrived, else why not: "No space left on device". A stream tells of each failure once.
+// arrived or nobody reads it any more, else why not: "No space left on device". A stream tells of each
+// failure once.
 std::string lossOf(std::FILE* stream);
 
 }  // namespace zar

@@ -179,7 +179,7 @@ std::vector<char*> environmentForOthers() {
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
-    signal(SIGPIPE, SIG_DFL);
+    for (const int number : {SIGPIPE, SIGXFSZ}) signal(number, SIG_DFL);
     execve(path, arguments, isOthers ? others : environ);
     failed(true);
     _exit(127);

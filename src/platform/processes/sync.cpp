@@ -14,6 +14,7 @@
 #include "platform/machine.h"
 #include "platform/processes/service_folder.h"
 #include "platform/processes/threads.h"
+#include "platform/text/letters.h"
 #include "platform/text/unicode.h"
 
 namespace zar {
@@ -166,14 +167,25 @@ public:
     std::span<BYTE> memory() { return file_->memory(); }
 };
 
+// Whoever runs with another layout of this memory, after an update, has a name of its own for it.
+constexpr char16_t layout[] = u"2";
+
 // Without a machine names are known in this process only.
 std::string fileFor(std::u16string_view name) {
     if (name.empty()) return {};
-    if (!name.starts_with(u"Global\\")) return sharedFilePath("objects", name);
+    if (!name.starts_with(u"Global\\")) {
+        // Monitors look for them by their names, as far as files can have these.
+        const std::string path = sharedFilePath("objects", name);
+        const bool isPlain = name.size() <= 64 && std::ranges::all_of(name, [](char16_t unit) {
+                                 return unit == u'_' || isAsciiLetterOrDigit(unit);
+                             });
+        return path.empty() || !isPlain ? path : path.substr(0, path.rfind('/') + 1) + toUtf8(name);
+    }
     const std::string folder = memoryFolder();
     std::error_code unknown;
     const std::string network = std::filesystem::read_symlink("/proc/self/ns/net", unknown);
-    return folder.empty() ? folder : sharedFilePathIn(folder, std::u16string(name) + toUtf16(network));
+    return folder.empty() ? folder
+                          : sharedFilePathIn(folder, std::u16string(name) + layout + toUtf16(network));
 }
 
 // All handles that this process has on a name lead to one object, so that a thread may

@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <string>
 #include <thread>
 #include <vector>
@@ -221,6 +222,9 @@ TEST(NamedObjects, vanishWithTheirLastUser) {
         EXPECT_EQ(GetLastError(), ERROR_INVALID_HANDLE);
         const Handle again(openSection(u"s"));
         EXPECT_EQ(sectionMemory(again)[99'999], 7);
+        std::ifstream asFile(machine.machine().file("objects") + "/s", std::ios::binary);
+        asFile.seekg(99'999);
+        EXPECT_EQ(asFile.get(), 7);  // where monitors look for it
         EXPECT_TRUE(std::filesystem::exists(machine.machine().file("objects")));
     }
     EXPECT_TRUE(std::filesystem::is_empty(machine.machine().file("objects")));

@@ -31,6 +31,9 @@ void giveNewFile(HANDLE file, std::uint32_t rights);
 // For a folder that is there: its own owner and, of its rights, those that the descriptor gives as well.
 std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
 
+// What a descriptor says of the object's owner, group and mode, without what lists give to others.
+std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor);
+
 // Whether a folder that is there belongs to somebody who may have made it, and could not enter it by the
 // descriptor: he would see what root brings there. Who called root may. `isNamed`: root has said where all is
 // to go, and means him when the place is in a home of his.

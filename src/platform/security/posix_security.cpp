@@ -177,7 +177,8 @@ int changeOwner(const ObjectRef& object, const PosixFacts& wanted) {
     constexpr char name[] = "security.capability";
     char value[64];
     const ssize_t size = object.attribute(name, value, sizeof value);
-    if (object.setOwner(wanted.owner, wanted.group) != 0) return errno;
+    // A container has only some users and groups, and knows no other numbers.
+    if (object.setOwner(wanted.owner, wanted.group) != 0) return errno == EINVAL ? EPERM : errno;
     return size <= 0 || object.setAttribute(name, value, static_cast<std::size_t>(size)) == 0 ? 0 : errno;
 }
 
@@ -200,19 +201,26 @@ DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
 
     if (now.access != wanted.access) {
         const int error = writeAcl(object, AclUse::access, wanted.access);
-        if (error == ENOTSUP) {
+        const bool isOfOthers = error == EINVAL;  // whom this container does not have
+        if (error == ENOTSUP || isOfOthers) {
             // Without its mask the group must not get what only named users may do.
             for (const PosixAclEntry& entry : wanted.access)
                 if (entry.kind == PosixAclEntry::group)
                     wanted.facts.mode &= ~070u | static_cast<unsigned>(entry.allowed << 3);
-            noticeNoAttributes();
+            if (isOfOthers)
+                result = failed(EPERM);
+            else
+                noticeNoAttributes();
         } else if (error) {
             return failed(error);
         }
     }
     if (now.inherited != wanted.inherited) {
         const int error = writeAcl(object, AclUse::inherited, wanted.inherited);
-        if (error && error != ENOTSUP) return failed(error);
+        if (error == EINVAL)
+            result = failed(EPERM);
+        else if (error && error != ENOTSUP)
+            return failed(error);
     }
     // A change of owner or ACL may have taken bits away.
     const bool same = !moved && now.access == wanted.access && now.facts.mode == wanted.facts.mode;
@@ -316,6 +324,18 @@ std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor) {
     const OpenFile* const file = openFile(folder);
     if (!file || readProtection(file->object(), now, stored) != 0) return {};
     return descriptorOf(rightsOfBoth(now, meaningOf(takeApart(descriptor), everyPart, now)));
+}
+
+std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor) {
+    Protection now;
+    bool stored = false;
+    const OpenFile* const file = openFile(object);
+    if (!file || readProtection(file->object(), now, stored) != 0) return {};
+    Protection plain = meaningOf(takeApart(descriptor), everyPart, now);
+    for (const PosixAclEntry& entry : plain.access)  // the mode has what all of them may do
+        if (entry.kind == PosixAclEntry::group)
+            plain.facts.mode &= ~070u | static_cast<unsigned>(entry.allowed << 3);
+    return descriptorOf({plain.facts, {}, {}});
 }
 
 bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed) {

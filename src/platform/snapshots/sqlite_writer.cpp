@@ -43,8 +43,12 @@ constexpr off_t pending = 0x40000000, reserved = pending + 1, shared = pending +
 constexpr off_t checkpoint = 121, aReader = 124, anybody = 128;
 }  // namespace lockByte
 
+// That is no use of the file, so it leaves the access time alone, where the file is ours.
 Descriptor openToRead(const std::string& file) {
-    return Descriptor(LinuxPath(file, Folder::Links::refuse).openToCopy(O_RDONLY | O_NONBLOCK));
+    const LinuxPath path(file, Folder::Links::refuse);
+    constexpr int how = O_RDONLY | O_NONBLOCK;
+    const int opened = path.openToCopy(how | O_NOATIME);
+    return Descriptor(opened >= 0 || errno != EPERM ? opened : path.openToCopy(how));
 }
 
 bool isFile(const Descriptor& found) {

@@ -1,5 +1,7 @@
 #include "platform/text/error_texts.h"
 
+#include <string.h>
+
 #include <algorithm>
 #include <iterator>
 
@@ -116,6 +118,7 @@ constexpr Text texts[] = {
     {ERROR_DECRYPTION_FAILED, "The file can't be deciphered."},
     {WSAEINTR, "The wait was ended."},
     {WSAEACCES, "The access is not permitted."},
+    {WSAEINVAL, "The system can't use this address."},
     {WSAEMFILE, "Too many sockets are open."},
     {WSAEWOULDBLOCK, "The network is not ready yet."},
     {WSAENOTSOCK, "The socket is closed."},
@@ -146,7 +149,9 @@ static_assert(std::is_sorted(std::begin(texts), std::end(texts),
 std::string_view errorText(DWORD code) {
     const Text* text = std::lower_bound(std::begin(texts), std::end(texts), code,
                                         [](const Text& each, DWORD wanted) { return each.code < wanted; });
-    return text != std::end(texts) && text->code == code ? text->words : std::string_view();
+    if (text != std::end(texts) && text->code == code) return text->words;
+    const char* const ofLibrary = strerrordesc_np(static_cast<int>(code));
+    return ofLibrary ? ofLibrary : std::string_view();
 }
 
 }  // namespace zar

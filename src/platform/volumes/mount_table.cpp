@@ -119,6 +119,15 @@ std::vector<MountedFileSystem> mountsOf(std::string_view directory) {
     return found;
 }
 
+bool isMountedInItself(const std::string& directory) {
+    const std::vector<MountedFileSystem> mounts = mountsOfProcess("self");
+    const MountedFileSystem* const here = holderOf(directory, mounts);
+    const MountedFileSystem* const above =
+        holderOf(std::string_view(directory).substr(0, directory.rfind('/')), mounts);
+    return here && above && here != above && here->device == above->device &&
+           isBelow(here->root, above->root) && isBelow(pathInside(*above, directory), here->root);
+}
+
 std::vector<MountedFileSystem> mountsOfProcess(const std::string& process) {
     std::vector<MountedFileSystem> found;
     forEachLine([&](Line& line) { found.push_back(std::move(line.mount)); }, process);

@@ -43,6 +43,10 @@ bool isServedByUser(std::uint64_t mount);
 // Stands for the disk that a file lies on, as long as that stays mounted; 0 when there is no such file.
 std::uint64_t diskOf(const std::string& path);
 
+// Whether what is mounted on this directory holds the directory itself, and can be seen above it as well: as
+// with "mount --bind / /mnt". Whoever goes on in there meets everything a second time.
+bool isMountedInItself(const std::string& directory);
+
 // The block device that is mounted in a directory, "/dev/sda1"; empty for other directories.
 std::string deviceMountedAt(const std::string& directory);
 

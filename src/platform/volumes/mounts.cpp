@@ -140,6 +140,11 @@ FileSystemKind fileSystemKind(int descriptor) {
     return isDeviceDirectory(facts.st_dev) ? FileSystemKind::pseudo : FileSystemKind::passing;
 }
 
+bool isOnNetwork(std::u16string_view file) {
+    const Descriptor opened(LinuxPath(file).open(O_PATH));
+    return opened.open() && fileSystemKind(opened.number()) == FileSystemKind::network;
+}
+
 bool isWalked(int descriptor, FileSystemKind kind, const Volume* volume) {
     if (kind == FileSystemKind::local || kind == FileSystemKind::passing) return true;
     struct stat here, root;

@@ -21,6 +21,7 @@ namespace zar {
 enum class FileSystemKind { local, passing, pseudo, network };
 
 FileSystemKind fileSystemKind(int descriptor);
+bool isOnNetwork(std::u16string_view file);
 
 // Whether a walk that came from `volume` lists the directory behind the descriptor, which is of this kind.
 bool isWalked(int descriptor, FileSystemKind kind, const Volume* volume);

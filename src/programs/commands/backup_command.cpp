@@ -489,6 +489,27 @@ bool endKilledRestores(Console& console) {
     return tellOfHalfStates(console) || !places.empty();
 }
 
+// A request for each of a thousand files would take far longer than one for all of them. Databases have logs
+// beside them, and stay among the operands.
+static std::shared_ptr<FileList> takeSingleFiles(std::vector<std::u16string>& operands) {
+    constexpr std::size_t many = 20;
+    constexpr DWORD others = FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_DEVICE;
+    if (operands.size() < many) return nullptr;
+    const auto isOther = [&](const std::u16string& operand) {
+        const DWORD attributes = operand.find_first_of(u"*?") == operand.npos
+                                     ? GetFileAttributesW(operand.c_str())
+                                     : INVALID_FILE_ATTRIBUTES;
+        const LinuxPath path(operand);
+        return attributes == INVALID_FILE_ATTRIBUTES || attributes & others || path.error() ||
+               mayBeSqlite(SqliteFile::database, path.c_str());
+    };
+    const auto files = std::stable_partition(operands.begin(), operands.end(), isOther);
+    if (files == operands.end()) return nullptr;
+    std::vector<std::u16string> paths(files, operands.end());
+    operands.erase(files, operands.end());
+    return std::make_shared<FileList>(std::move(paths));
+}
+
 static Rc openGiven(Console& console, const CommandLine& line, const std::vector<std::u16string>& operands,
                     GivenSnapshot& given) {
     const std::string typed = line.options.value(u"SNAPSHOTROOT");
@@ -589,10 +610,13 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         }
         return controller.bacRequestHandler(request);
     };
-    if (list) {
+    const bool isPlain = command.statistics && isOurs && !line.options.has(u"SNAPDIFF");
+    const std::shared_ptr<FileList> single = isPlain ? takeSingleFiles(operands) : nullptr;
+    for (const std::shared_ptr<FileList>& files : {list, single}) {
+        if (!files) continue;
         const std::u16string name = toUtf16(line.options.value(u"FILELIST"));
         baSpec request = baInitSpec(fmNewFileSpec(u"", u"", name), command.type);
-        request.extras.get<FileListRequest>().list = list;
+        request.extras.get<FileListRequest>().list = files;
         failure.note(hand(request));
     }
     for (baSpec request : command.requests) failure.note(hand(request));

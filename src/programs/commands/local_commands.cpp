@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/files/private_files.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -199,6 +200,10 @@ Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
 
 Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
                       BackupDest destination) {
+    // What is known of the versions lies there.
+    if (const std::u16string staging = optGetCurrentOptions()->vssAltStagingDir;
+        !staging.empty() && psCreatePrivateDir(staging).failed())
+        return console.refuse(rc::noStagingDirectory, staging);
     std::vector<CDataContainer> versions;
     if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
     const auto made = std::make_shared<std::vector<std::u16string>>();

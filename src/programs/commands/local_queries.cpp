@@ -101,6 +101,10 @@ Rc traceProcess(Client&, Console& console, const CommandLine& line) {
     const std::string items[] = {"TRACEFILE=" + toUtf8(windowsPathOf(file)),
                                  "TRACEFLAGS=" + (classes.empty() ? "SERVICE" : classes)};
     const Rc rc = tell(console, process, askForTrace(number, TraceRequest::enable, items, reply), reply);
+    // It may write there already, for who asked before and heard no answer.
+    if (rc.ok() && reply.level == TraceLevel::warning &&
+        reply.text.find(typedPathOf(windowsPathOf(file))) == std::string::npos)
+        console.noteLeftOut();
     if (rc.ok() && reply.level == TraceLevel::success)
         console.say("It writes what it does into " + file + "; 'zarc trace " + process +
                     " disable' ends that.");

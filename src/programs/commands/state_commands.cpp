@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -315,6 +316,7 @@ Rc writeDownDisks(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) {
+    if (!RunningAsAdministrator()) nlPrintf(7641);
     if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
     endKilledRestores(console);
     SystemStateTurn turn;

@@ -70,9 +70,9 @@ public:
         isSame_ = true;
         DWORD error = 0;
         if (!isLink_) {
-            local_ = FileHandle(uc_CreateFile(name(), GENERIC_READ,
-                                              FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-                                              OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN, error));
+            local_ = FileHandle(
+                uc_CreateFile(name(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                              OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_SEQUENTIAL_SCAN, error));
             taker_ = std::make_unique<ComparedData>(local_, isSame_);
         }
         return error ? TransWin32Err(error) : ReadPlace::open(entry, mode);

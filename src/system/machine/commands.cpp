@@ -19,7 +19,7 @@ void traceStart(const Program& program) {
               program.arguments.size() - 1);
 }
 
-constexpr UINT restartWindows = 2;
+constexpr UINT restartWindows = 2, endPrograms = 4;
 
 }  // namespace
 
@@ -90,6 +90,12 @@ Rc psRebootMachine() {
         return {};
     ZAR_TRACE(TR_ERROR, "psRebootMachine(): ExitWindowsEx failed: %u\n", GetLastError());
     return rc::refused;
+}
+
+std::int32_t psForceReboot() {
+    if (const DWORD error = setProcessSecurityPrivilege(u"SeShutdownPrivilege"))
+        return static_cast<std::int32_t>(error);
+    return ExitWindowsEx(restartWindows | endPrograms, 0) ? 0 : rc::refused.number();
 }
 
 }  // namespace zar

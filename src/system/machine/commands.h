@@ -2,6 +2,7 @@
 // lines that people wrote themselves go to the command interpreter.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -37,5 +38,7 @@ Rc psReplaceOnReboot(std::u16string_view target, std::u16string_view source);
 
 // Asks for a restart. rc::refused when this process may not.
 Rc psRebootMachine();
+// The same for who does not wait until all programs agree to end: 0, the error of who may not, or -1.
+std::int32_t psForceReboot();
 
 }  // namespace zar

@@ -3,13 +3,12 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
+#include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
 
 namespace zar {
 namespace {
-
-#define PRODUCT u"SOFTWARE\\OKV\\VELK\\CurrentVersion"
 
 constexpr std::size_t longestVariable = 32766;
 
@@ -28,24 +27,25 @@ std::optional<std::u16string> withBackslash(std::optional<std::u16string> direct
 std::optional<std::u16string> psGetZarDir() {
     auto given = environmentVariable(u"ZAR_DIR");
     if (given && !given->empty()) return withBackslash(std::move(given));
-    return withBackslash(installedAt(PRODUCT u"\\BackupClient"));
+    return withBackslash(installedAt(ZAR_PRODUCT_KEY u"\\BackupClient"));
 }
 
 std::optional<std::u16string> psGetKRVDir() {
-    auto directory = installedAt(PRODUCT, u"KRVClientPath");
+    auto directory = installedAt(ZAR_PRODUCT_KEY, u"KRVClientPath");
     if (directory && directory->ends_with(u'\\')) directory->pop_back();
     return directory;
 }
 
 std::optional<std::u16string> psGetRegInstallPath(InstalledPart part) {
-    if (part == InstalledPart::backupClient) return withBackslash(installedAt(PRODUCT u"\\BackupClient"));
-    auto directory = withBackslash(installedAt(PRODUCT u"\\Odbc"));
+    if (part == InstalledPart::backupClient)
+        return withBackslash(installedAt(ZAR_PRODUCT_KEY u"\\BackupClient"));
+    auto directory = withBackslash(installedAt(ZAR_PRODUCT_KEY u"\\Odbc"));
     if (directory) *directory += u"odbc";
     return directory;
 }
 
 std::optional<std::u16string> psGetApi64Path() {
-    return installedAt(PRODUCT u"\\Api64");
+    return installedAt(ZAR_PRODUCT_KEY u"\\Api64");
 }
 
 std::u16string psGetProgramDir() {
@@ -73,9 +73,14 @@ std::u16string psGetDrPath() {
     return path + u"\\VUDIR";
 }
 
-std::optional<std::u16string> psCollectCrashDumps() {
-    const std::u16string dump = psGetProgramDir() + u"\\zarcrash.dmp";
-    return psFileExists(dump) ? std::optional(dump) : std::nullopt;
+std::vector<std::u16string> psCollectCrashDumps(std::u16string_view home) {
+    std::vector<std::u16string> dumps;
+    for (const std::u16string& folder :
+         {installedAt(ZAR_PRODUCT_KEY, u"ClientCrashDumpDir").value_or(u""), std::u16string(home)}) {
+        const std::u16string dump = folder.substr(0, folder.find_last_not_of(u'\\') + 1) + u"\\zarcrash.dmp";
+        if (!folder.empty() && psFileExists(dump)) dumps.push_back(dump);
+    }
+    return dumps;
 }
 
 Rc psUpdateEnv(std::u16string_view variable, std::u16string_view directory) {

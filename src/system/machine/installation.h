@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 
@@ -30,7 +31,7 @@ std::u16string psGetDefaultStagingDir();
 std::u16string psGetDrPath();
 
 // What a former run left when it crashed.
-std::optional<std::u16string> psCollectCrashDumps();
+std::vector<std::u16string> psCollectCrashDumps(std::u16string_view home);
 
 // Adds a directory to a list such as PATH, for this process and those that it starts.
 // -1 when the list would become too long.

@@ -34,13 +34,16 @@ FileList::FileList(ToPath toPath)
       quotesAreLiteral_(optGetCurrentOptions()->quotesAreLiteral),
       allIsLiteral_(optGetCurrentOptions()->wildcardsAreLiteral) {}
 
+FileList::FileList(std::vector<std::u16string> paths)
+    : toPath_(nullptr), paths_(std::move(paths)), quotesAreLiteral_(true), allIsLiteral_(true) {}
+
 Rc FileList::open(std::u16string_view path) {
     count_ = 0;
     return file_.open(path);
 }
 
 void FileList::rewind() {
-    file_.rewind();
+    if (paths_.empty()) file_.rewind();
     count_ = 0;
     hasPatterns_ = false;
     leftOut_.clear();
@@ -48,6 +51,11 @@ void FileList::rewind() {
 }
 
 std::optional<FileList::Entry> FileList::next() {
+    if (!paths_.empty()) {
+        if (count_ == paths_.size()) return std::nullopt;
+        const std::u16string& path = paths_[count_++];
+        return Entry{path, path, {}};
+    }
     std::optional<std::u16string_view> line = allIsLiteral_ ? file_.nextLineAsItIs() : nextName();
     while (line && line->empty()) line = file_.nextLineAsItIs();
     if (!line) return std::nullopt;

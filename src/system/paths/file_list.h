@@ -32,6 +32,8 @@ public:
     // How people of this program write a path, which knows about WILDCARDSARELITERAL.
     using ToPath = std::u16string (*)(std::u16string_view typed);
     explicit FileList(ToPath toPath);
+    // Of paths that are known already.
+    explicit FileList(std::vector<std::u16string> paths);
 
     Rc open(std::u16string_view path);
     std::optional<Entry> next();
@@ -53,6 +55,7 @@ private:
     std::optional<std::u16string_view> nextName();
 
     const ToPath toPath_;
+    const std::vector<std::u16string> paths_;  // in place of the file
     const bool quotesAreLiteral_, allIsLiteral_;
     ConfigFile file_;
     std::uint32_t count_ = 0;

@@ -57,6 +57,11 @@ TEST(RawVolumes, devicesOfFileSpaces) {
     EXPECT_EQ(psCreateTempShare({}, share), NERR_Success);
     EXPECT_EQ(psDeleteTempShare({}, share.name), NERR_Success);
     EXPECT_EQ(psDeleteTempShare({}, share.name), NERR_NetNameNotFound);
+    for (const std::u16string_view malformed : {u"", u"name", u"=C:\\", u"name=", u"name=C:\\a & b"})
+        EXPECT_EQ(psExportData(malformed, u"root"), -1);
+    EXPECT_EQ(psExportData(u"name=C:\\", u""), -1);
+    EXPECT_EQ(psExportData(u"given=C:\\data", u"root"), 0);
+    EXPECT_EQ(psDeleteTempShare({}, u"given"), NERR_Success);
 }
 
 }  // namespace

@@ -136,9 +136,14 @@ std::vector<FormatArg> argumentsOf(std::basic_string_view<Char> format, std::va_
             case 'p':
                 arguments.emplace_back(static_cast<const void*>(va_arg(list, void*)));
                 break;
+            case 'a':
+            case 'A':
             case 'e':
+            case 'E':
             case 'f':
+            case 'F':
             case 'g':
+            case 'G':
                 arguments.emplace_back(va_arg(list, double));
                 break;
             case '%':
@@ -353,9 +358,7 @@ public:
     void delete_HdwObject(HdwObject* object) override;
     std::int32_t hdwOpen(HdwObject* object) override { return object->hdwOpen().number(); }
     std::int32_t hdwClose(HdwObject* object) override { return object->hdwClose().number(); }
-    std::int32_t hdwStatus(HdwObject* object, const Wide* volume, std::uint64_t* changedObjects) override {
-        return object->hdwStatus(textAs<Wide>(volume), *changedObjects).number();
-    }
+    std::int32_t hdwStatus(HdwObject* object) override { return object->hdwStatus().number(); }
     std::int32_t hdwPerformAction(HdwObject* object) override { return object->hdwPerformAction().number(); }
 
     PiObj* newSnapshotPluginObject(std::int32_t* rc, std::uint8_t provider) override;
@@ -423,17 +426,21 @@ void ClientUtil::tracePrintfW(const Narrow* file, std::uint32_t line, const Wide
 std::int32_t ClientUtil::nlMsgTextLogW(Wide* out, std::uint32_t message, ...) {
     std::va_list list;
     va_start(list, message);
-    put<Wide>(out, nlVMsgTextLogW(MessageNumber::computed(message), insertsOf<Wide>(message, list)));
+    const std::u16string text =
+        nlVMsgTextLogW(MessageNumber::computed(message), insertsOf<Wide>(message, list));
     va_end(list);
-    return 0;
+    put<Wide>(out, text);
+    return static_cast<std::int32_t>(text.size());
 }
 
 std::int32_t ClientUtil::nlMsgTextLog(Narrow* out, std::uint32_t message, ...) {
     std::va_list list;
     va_start(list, message);
-    put<Narrow>(out, nlVMsgTextLog(MessageNumber::computed(message), insertsOf<Narrow>(message, list)));
+    const std::string text =
+        nlVMsgTextLog(MessageNumber::computed(message), insertsOf<Narrow>(message, list));
     va_end(list);
-    return 0;
+    put<Narrow>(out, text);
+    return static_cast<std::int32_t>(text.size());
 }
 
 void ClientUtil::nlPrintf(std::uint32_t message, ...) {

@@ -126,12 +126,12 @@ TEST_F(Services, tellWhatTheEngineIsSetTo) {
     EXPECT_EQ(bytes[58 + 2 * 13], 1);
     EXPECT_EQ(value, 77u);
 
-    util_->tracePrintf("file.c", 7, "%s %d %lld %5.1f %c%%", "text", -1, 5000000000LL, 1.5, 'x');
+    util_->tracePrintf("file.c", 7, "%s %d %lld %5.1f %G %c%%", "text", -1, 5000000000LL, 1.5, 2.5, 'x');
     util_->tracePrintfW("file.c", 8, u"%s %u", u"wide", 5u);
     clearTestFlags();
     traceClose();
     const std::string written = machine_.read("trace.txt");
-    EXPECT_NE(written.find("file.c(7): text -1 5000000000   1.5 x%"), std::string::npos) << written;
+    EXPECT_NE(written.find("file.c(7): text -1 5000000000   1.5 2.5 x%"), std::string::npos) << written;
     EXPECT_NE(written.find("file.c(8): wide 5"), std::string::npos) << written;
 }
 
@@ -145,7 +145,8 @@ TEST_F(Services, reachTheSystem) {
     util_->printErrorAt("a", 8, u"y");
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "a:7: x\na:8: y\n");
     char text[2000];
-    EXPECT_EQ(util_->nlMsgTextLog(text, 9858, 7, 1, 3, 7, 1, 4), 0);
+    const std::int32_t length = util_->nlMsgTextLog(text, 9858, 7, 1, 3, 7, 1, 4);
+    EXPECT_EQ(static_cast<std::size_t>(length), std::string_view(text).size());
     EXPECT_NE(std::string_view(text).find("7.1.3; 7.1.4"), std::string_view::npos) << text;
     std::int32_t rc = 5;
     EXPECT_EQ(util_->newPluginObject(13, &rc), nullptr);

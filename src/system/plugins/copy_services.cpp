@@ -6,9 +6,10 @@
 #include <vector>
 
 #include "base/current.h"
+#include "base/memory.h"
 #include "base/messages/messages.h"
+#include "base/secret.h"
 #include "base/trace/trace.h"
-#include "platform/text/text.h"
 #include "system/codes.h"
 #include "system/plugins/codes.h"
 
@@ -33,6 +34,7 @@ public:
         std::memcpy(&value, &bytes_[at], width);
         return value;
     }
+    void copy(std::size_t at, std::size_t width, void* to) const { std::memcpy(to, &bytes_[at], width); }
     // Cut where the field ends.
     void text(std::size_t at, std::size_t bytes, std::u16string_view text) {
         text = text.substr(0, bytes / sizeof(char16_t) - 1);
@@ -47,6 +49,14 @@ public:
 private:
     std::vector<std::uint8_t> bytes_;
 };
+
+std::u16string_view view(const char16_t* text) {
+    return text ? std::u16string_view(text) : std::u16string_view();
+}
+
+void release(char16_t* text) {
+    if (text) dsFree(text);
+}
 
 struct Field {
     std::size_t at, width;
@@ -89,7 +99,7 @@ const std::vector<ActionRow>& actions() {
 }
 // clang-format on
 
-constexpr std::size_t formAt = 96;
+constexpr std::size_t formAt = 96, operandsAt = 16, resultsAt = 8208;
 
 // Some results are the operands of other actions.
 constexpr struct {
@@ -101,10 +111,33 @@ bool isWarning(Rc code) {
            code == rc::copyDoneWithWarning;
 }
 
-std::int16_t call(const PiObj& plugin, Slot slot, Record& question, Record& answer) {
+// The answer has its code there. A plug-in that lacks the function has done nothing.
+std::int16_t call(const PiObj& plugin, Slot slot, Record& question, Record& answer, std::size_t codeAt) {
     auto* const entry = plugin.function<std::int16_t(const void*, void*)>(slot);
-    return entry ? entry(question.data(), answer.data())
-                 : static_cast<std::int16_t>(rc::functionMissing.number());
+    if (entry) return entry(question.data(), answer.data());
+    answer.put(codeAt, rc::functionMissing.number());
+    return static_cast<std::int16_t>(rc::functionMissing.number());
+}
+
+// Keeps the answer's code and the message behind it.
+Rc ended(HdwObject& object, const Record& answer, std::size_t codeAt) {
+    constexpr std::size_t longest = 8192;
+    object.returnCode = static_cast<std::uint32_t>(answer.number(codeAt, 4));
+    const std::u16string message = answer.text(codeAt + 4, longest);
+    release(object.message);
+    object.message = static_cast<char16_t*>(dsCalloc(message.size() + 1, sizeof(char16_t)));
+    if (object.message) std::ranges::copy(message, object.message);
+    return Rc(static_cast<std::int32_t>(object.returnCode));
+}
+
+// Of an operand or a result; 0 for a place that is neither.
+std::size_t widthAt(std::size_t at) {
+    if (at == formAt) return 1;
+    for (const ActionRow& row : actions())
+        for (const auto* const fields : {&row.operands, &row.results})
+            if (const auto field = std::ranges::find(*fields, at, &Field::at); field != fields->end())
+                return field->width;
+    return 0;
 }
 
 }  // namespace
@@ -126,99 +159,116 @@ std::unique_ptr<HdwObject> pnew_HdwObject(Rc& rc, std::string_view traceFile, co
     question.put(6264, flags);
     question.put(6272, services);
     auto object = std::make_unique<HdwObject>();
-    object->plugin_ = table->new_PiObj(ids.front(), question.data(), answer.data(), rc);
-    if (!object->plugin_) return nullptr;
-    object->version = object->plugin_->info.version;
-    object->services_ = services;
-    object->handle_ = static_cast<std::uint32_t>(answer.number(4, 4));
+    object->plugin = table->new_PiObj(ids.front(), question.data(), answer.data(), rc).release();
+    if (!object->plugin) return nullptr;
+    std::ranges::copy(object->plugin->info.version, object->version);
+    object->services = services;
+    object->handle = static_cast<std::uint32_t>(answer.number(4, 4));
     return object;
+}
+
+HdwObject::~HdwObject() {
+    if (password) wipe(password, view(password).size() * sizeof(char16_t));
+    for (char16_t* const text : {message, primaryServer, secondaryServer, serverPort, userName, password,
+                                 copyServicesDirectory, javaDirectory})
+        release(text);
+    delete plugin;
+}
+
+void HdwObject::setOperand(std::size_t at, std::uint64_t value) {
+    std::memcpy(&operands[at - operandsAt], &value, widthAt(at));
+}
+
+std::uint64_t HdwObject::operand(std::size_t at) const {
+    std::uint64_t value = 0;
+    std::memcpy(&value, &operands[at - operandsAt], widthAt(at));
+    return value;
+}
+
+std::uint64_t HdwObject::result(std::size_t at) const {
+    std::uint64_t value = 0;
+    std::memcpy(&value, &results[at - resultsAt], widthAt(at));
+    return value;
 }
 
 Rc HdwObject::hdwOpen() {
     constexpr std::size_t name = 514, place = 2050;
     Record question(12344), answer(8204);
     question.put(0, std::uint16_t{1});
-    question.put(4, handle_);
-    question.put(8, services_);
+    question.put(4, handle);
+    question.put(8, services);
     question.put(16, storageType);
-    question.text(18, name, userName);
-    std::u16string revealed = toUtf16(password.reveal());
-    question.text(532, name, revealed);
-    wipe(revealed.data(), revealed.size() * sizeof(char16_t));
-    question.text(1046, name, firstText);
-    question.text(1560, name, secondText);
-    question.text(2074, place, primaryServer);
-    question.text(4124, place, secondaryServer);
-    question.text(6174, place, serverPort);
-    question.text(8224, place, copyServicesDirectory);
-    question.text(10274, place, javaDirectory);
+    question.text(18, name, view(userName));
+    question.text(532, name, view(password));
+    question.text(1046, name, view(furtherTexts[0]));
+    question.text(1560, name, view(furtherTexts[1]));
+    question.text(2074, place, view(primaryServer));
+    question.text(4124, place, view(secondaryServer));
+    question.text(6174, place, view(serverPort));
+    question.text(8224, place, view(copyServicesDirectory));
+    question.text(10274, place, view(javaDirectory));
     question.put(12324, serverTimeout);
     question.put(12328, backgroundCopyRate);
-    question.put(12340, operands[144], 4);
+    question.put(12340, operand(144), 4);
     answer.put(0, std::uint16_t{1});
     ZAR_TRACE(
         TR_HCI_DETAIL,
         "hdwOpen(): INPUT Parameters:\n   Storage Subsystem Type: %d\n   Servers: '%s', '%s', port '%s'\n"
         "   User Name: '%s'\n   Timeout: %d, Background Copy Rate: %d\n",
-        storageType, primaryServer, secondaryServer, serverPort, userName, serverTimeout, backgroundCopyRate);
-    (void)call(*plugin_, open, question, answer);
+        storageType, view(primaryServer), view(secondaryServer), view(serverPort), view(userName),
+        serverTimeout, backgroundCopyRate);
+    call(*plugin, open, question, answer, 8);
     openResults[0] = static_cast<std::uint16_t>(answer.number(2, 2));
     openResults[1] = static_cast<std::uint16_t>(answer.number(4, 2));
-    returnCode = static_cast<std::uint32_t>(answer.number(8, 4));
-    message = answer.text(12, 8192);
-    return Rc(static_cast<std::int32_t>(returnCode));
+    return ended(*this, answer, 8);
 }
 
 Rc HdwObject::hdwClose() {
     Record question(8), answer(8200);
     question.put(0, std::uint16_t{1});
-    question.put(4, handle_);
-    (void)call(*plugin_, close, question, answer);
-    returnCode = static_cast<std::uint32_t>(answer.number(4, 4));
-    message = answer.text(8, 8192);
-    return Rc(static_cast<std::int32_t>(returnCode));
+    question.put(4, handle);
+    call(*plugin, close, question, answer, 4);
+    return ended(*this, answer, 4);
 }
 
-Rc HdwObject::hdwStatus(const std::u16string& volume, std::uint64_t& changedObjects) {
+Rc HdwObject::hdwStatus() {
     Record question(16), answer(8208);
     question.put(0, std::uint16_t{1});
-    question.put(4, handle_);
-    question.put(8, volume.c_str());
-    (void)call(*plugin_, status, question, answer);
-    returnCode = static_cast<std::uint32_t>(answer.number(4, 4));
-    message = answer.text(8, 8192);
+    question.put(4, handle);
+    question.put(8, volume);
+    call(*plugin, status, question, answer, 4);
     changedObjects = answer.number(8200, 8);
-    return Rc(static_cast<std::int32_t>(returnCode));
+    return ended(*this, answer, 4);
 }
 
 Rc HdwObject::hdwPerformAction() {
     Record question(272), answer(8472);
     question.put(0, std::uint16_t{1});
-    question.put(4, handle_);
+    question.put(4, handle);
     question.put(12, action);
-    const int form = std::max(static_cast<int>(operands[formAt]), 1);  // 0 is as 1
-    if (action == 16) question.put(formAt, operands[formAt], 1);
+    const int form = std::max(static_cast<int>(operand(formAt)), 1);  // 0 is as 1
+    if (action == 16) question.put(formAt, operand(formAt), 1);
     const auto row = std::ranges::find_if(actions(), [&](const ActionRow& each) {
         return each.action == action && (each.form < 0 || each.form == form);
     });
     if (row != actions().end())
-        for (const Field& field : row->operands) question.put(field.at, operands[field.at], field.width);
+        for (const Field& field : row->operands) question.put(field.at, operand(field.at), field.width);
     answer.put(0, std::uint16_t{1});
     ZAR_TRACE(TR_HCI, "Invoking HDW plugin to perform action: \nHDW Action Type:  <%d>\n", action);
-    const std::int16_t called = call(*plugin_, performAction, question, answer);
-    returnCode = static_cast<std::uint32_t>(answer.number(8, 4));
-    message = answer.text(12, 8192);
-    if ((called == 0 && returnCode == 0) || isWarning(Rc(static_cast<std::int32_t>(returnCode)))) {
-        if (row == actions().end()) return Rc(static_cast<std::int32_t>(returnCode));
-        for (const Field& field : row->results) results[field.at] = answer.number(field.at, field.width);
+    const std::int16_t called = call(*plugin, performAction, question, answer, 8);
+    const Rc rc = ended(*this, answer, 8);
+    if ((called == 0 && rc.ok()) || isWarning(rc)) {
+        if (row == actions().end()) return rc;
+        for (const Field& field : row->results)
+            answer.copy(field.at, field.width, &results[field.at - resultsAt]);
         for (const auto& each : handedOn)
             if (std::ranges::find(row->results, each.result, &Field::at) != std::end(row->results))
-                operands[each.operand] = results[each.result];
+                setOperand(each.operand, result(each.result));
     } else {
         ZAR_TRACE(TR_HCI, "Failed to perform an action.\nAction Type: <%d> RC: <%d> piHdwRc: <%d>\n", action,
                   called, returnCode);
     }
-    return Rc(static_cast<std::int32_t>(returnCode));
+    return rc;
 }
 
 }  // namespace zar

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstring>
+#include <span>
 #include <thread>
 
 #include "base/current.h"
 #include "base/messages/test_messages.h"
 #include "platform/registry/registry.h"
 #include "platform/test_machine.h"
+#include "system/plugins/client_util.h"
 #include "system/plugins/copy_services.h"
 #include "system/plugins/plugin_description.h"
 #include "system/plugins/plugins.h"
@@ -188,20 +189,20 @@ TEST_F(Glue, knowsThePlacesOfAllActions) {
         {2, 0, "24:10 148:2", ""},
         {3, 0, "24:10 148:2", ""},
         {4, 0, "24:10 148:2", "8216:4"},
-        {5, 0, "", "8220:2 8222:2"},
+        {5, 0, "", "8220:4"},
         {6, 0, "40:16", "8224:4"},
-        {7, 0, "56:8", "8224:4 8232:8 8240:8"},
+        {7, 0, "56:8", "8224:4 8232:16"},
         {8, 0, "24:8 56:8", "8224:4"},
-        {9, 0, "64:8", "8248:8 8256:8"},
+        {9, 0, "64:8", "8248:16"},
         {10, 0, "24:8", ""},
         {11, 0, "72:8", ""},
         {12, 0, "", "8264:8"},
         {13, 0, "24:8", "8272:4"},
         {14, 0, "80:8", "8352:8"},
         {15, 0, "88:8", "8344:8"},
-        {16, 1, "96:1 148:2 152:74 228:16 248:8", "8412:1 8416:8 8424:8 8432:4 8436:4 8448:8 8456:8"},
+        {16, 1, "96:1 148:2 152:74 228:16 248:8", "8412:1 8416:24 8448:16"},
         {16, 2, "96:1", ""},
-        {16, 3, "96:1 104:44", "8360:2 8364:4 8368:4 8372:4 8376:4 8380:4 8384:4 8392:8 8400:4 8404:4"},
+        {16, 3, "96:1 104:44", "8360:2 8364:24 8392:16"},
         {16, 4, "96:1 148:2 256:8", "8440:8"},
         {16, 5, "96:1 148:2 264:8", ""},
         {17, 0, "", ""},
@@ -215,20 +216,22 @@ TEST_F(Glue, knowsThePlacesOfAllActions) {
     ASSERT_TRUE(storage);
     for (const auto& row : cases) {
         storage->action = row.action;
-        storage->results.clear();
-        for (std::size_t at = 16; at < asked.size(); at += 2) storage->operands[at] = UINT64_MAX;
-        storage->operands[96] = static_cast<std::uint64_t>(row.form);
+        std::ranges::fill(storage->results, std::uint8_t{0});
+        std::ranges::fill(storage->operands, std::uint8_t{0xFF});
+        storage->setOperand(96, static_cast<std::uint64_t>(row.form));
         ASSERT_EQ(storage->hdwPerformAction(), Rc());
         std::string operands, results;
         const auto add = [](std::string& list, std::size_t at, std::size_t bytes) {
             list += (list.empty() ? "" : " ") + std::to_string(at) + ":" + std::to_string(bytes);
         };
-        for (std::size_t at = 16, end = at; at < asked.size(); at = end + 1) {
-            for (end = at; end < asked.size() && asked[end] != 0;) ++end;
-            if (end > at) add(operands, at, end - at);
-        }
-        for (const auto& [at, value] : storage->results)
-            add(results, at, static_cast<std::size_t>(std::popcount(value)) / 8);
+        const auto addAll = [&](std::string& list, std::span<const std::uint8_t> bytes, std::size_t from) {
+            for (std::size_t at = 0, end = at; at < bytes.size(); at = end + 1) {
+                for (end = at; end < bytes.size() && bytes[end] != 0;) ++end;
+                if (end > at) add(list, from + at, end - at);
+            }
+        };
+        addAll(operands, std::span(asked).subspan(16), 16);
+        addAll(results, storage->results, 8208);
         EXPECT_EQ(operands, row.operands) << row.action << ", " << row.form;
         EXPECT_EQ(results, row.results) << row.action << ", " << row.form;
     }
@@ -244,32 +247,37 @@ TEST_F(Glue, carriesActionsToAStorageSystem) {
     load(hardware);
     const auto storage = pnew_HdwObject(rc, "trace.txt", nullptr, 0);
     ASSERT_TRUE(storage) << rc.number();
-    storage->password = Secret(std::string_view("sesame"));
-    storage->userName.assign(1000, u'x');  // longer than its field
+    const std::unique_ptr<SharedUtil> services = newClientUtil();  // as another plug-in fills it
+    storage->password = services->StrDup(u"sesame");
+    storage->userName = services->StrDup(std::u16string(1000, u'x').c_str());  // longer than its field
     EXPECT_EQ(storage->hdwOpen(), Rc());
-    EXPECT_EQ(storage->message, u"welcome");
+    EXPECT_EQ(std::u16string_view(storage->message), u"welcome");
+    storage->volume = u"C:";
+    EXPECT_EQ(services->hdwStatus(storage.get()), rc::functionMissing.number());  // which this one lacks
+    EXPECT_EQ(services->hdwClose(storage.get()), rc::functionMissing.number());
 
     const auto perform = [&](int action, std::uint32_t code) {
         answered = code;
         storage->action = action;
-        storage->results.clear();
+        std::ranges::fill(storage->results, std::uint8_t{0});
         return storage->hdwPerformAction();
     };
-    storage->operands = {{64, 5}, {80, 7}};
+    storage->setOperand(64, 5);
+    storage->setOperand(80, 7);
     EXPECT_EQ(perform(9, 0), Rc());
-    EXPECT_EQ(storage->results[8256], 5u);
+    EXPECT_EQ(storage->result(8256), 5u);
     EXPECT_EQ(perform(9, 6132), Rc(6132));
-    EXPECT_EQ(storage->results[8256], 5u);
+    EXPECT_EQ(storage->result(8256), 5u);
     EXPECT_EQ(perform(9, 6133), Rc(6133));
-    EXPECT_TRUE(storage->results.empty());
+    EXPECT_TRUE(std::ranges::all_of(storage->results, [](std::uint8_t byte) { return byte == 0; }));
     EXPECT_EQ(perform(14, 0), Rc());
-    EXPECT_EQ(storage->operands[88], 9u);  // what action 15 takes
-    storage->operands[96] = 4;
-    storage->operands[256] = 11;
+    EXPECT_EQ(storage->operand(88), 9u);  // what action 15 takes
+    storage->setOperand(96, 4);
+    storage->setOperand(256, 11);
     EXPECT_EQ(perform(16, 0), Rc());
-    EXPECT_EQ(storage->results[8440], 11u);
+    EXPECT_EQ(storage->result(8440), 11u);
     EXPECT_EQ(perform(17, 0), Rc());
-    EXPECT_TRUE(storage->results.empty());
+    EXPECT_TRUE(std::ranges::all_of(storage->results, [](std::uint8_t byte) { return byte == 0; }));
 }
 
 }  // namespace

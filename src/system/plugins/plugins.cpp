@@ -29,6 +29,7 @@ constexpr struct {
     PluginType type;
     std::uint8_t level;
 } serverLevels[] = {{PluginType::image, 10}, {PluginType::nas, 22}};
+constexpr std::uint8_t noLevel = 255;
 
 struct EntryPoints {
     PluginType type;
@@ -167,6 +168,14 @@ const PiAppInfo* PluginTable::piGetPluginInfo(std::uint16_t id) const {
     return entry ? &entry->info : nullptr;
 }
 
+PluginTable::LevelTable PluginTable::piGetListInfo() const {
+    LevelTable levels;
+    levels.fill(noLevel);
+    for (const auto& [type, level] : serverLevels)
+        if (!piFindPluginsByType(type).empty()) levels[static_cast<std::size_t>(type)] = level;
+    return levels;
+}
+
 std::unique_ptr<PiObj> PluginTable::new_PiObj(std::uint16_t id, const void* input, void* output, Rc& rc) {
     auto* const entry = const_cast<Entry*>(find(id));
     rc = !entry ? rc::pluginMissing : entryPointsOf(entry->info.type) ? Rc() : rc::pluginWithoutObjects;
@@ -200,7 +209,14 @@ std::u16string piSnapProviderName(std::uint32_t provider) {
         {2, u"LVM"},
         {3, u"VSS"},
         {4, u"Hardware Storage Server Snapshot Provider"},
-        {8, u"NETAPP"}};
+        {5, u"Snapshot Provider 5"},
+        {6, u"Snapshot Provider 6"},
+        {7, u"Snapshot Provider 7"},
+        {8, u"NETAPP"},
+        {9, u"Snapshot Provider 9"},
+        {10, u"Snapshot Provider 10"},
+        {11, u"Snapshot Provider 11"},
+        {12, u"Snapshot Provider 12"}};
     const char16_t* const name = valueIn(names, provider, nullptr);
     return name ? name : formatText(u"UNKNOWN:%d", provider);
 }
@@ -269,10 +285,11 @@ std::u16string piListPlugins(const PluginTable& table, bool details) {
     if (directories.empty()) text += u"Plug-in directory search path       : n/a\n";
     text += u"Plug-in name criteria               : pi*.dll\n";
     std::u16string levels;
-    for (const auto& [type, level] : serverLevels)
-        if (!table.piFindPluginsByType(type).empty())
-            levels += formatText(u"Supported plug-in type/server level : %#2.2x, %#8.8x\n",
-                                 static_cast<unsigned>(type), level);
+    const PluginTable::LevelTable needed = table.piGetListInfo();
+    for (std::size_t type = 0; type < needed.size(); ++type)
+        if (needed[type] != noLevel)
+            levels += formatText(u"Supported plug-in type/server level : %#2.2x, %#8.8x\n", type,
+                                 unsigned{needed[type]});
     text += levels.empty() ? u"Supported plug-in type/server level : none\n" : levels;
     return text + formatText(u"Return code from piTable creation   : %#8.8x\n\n", table.scanStatus());
 }

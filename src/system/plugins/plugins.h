@@ -74,6 +74,10 @@ public:
     std::vector<std::uint16_t> piFindPluginsByType(PluginType type, std::uint32_t functions = 0) const;
     const PiAppInfo* piGetPluginInfo(std::uint16_t id) const;  // null for an unknown one
 
+    // By the number of a plug-in's type: the level that a server must have for it, 255 where there is none.
+    using LevelTable = std::array<std::uint8_t, 32>;
+    LevelTable piGetListInfo() const;
+
     // Begins work with a plug-in. The records belong to its type. Null with rc::pluginMissing for an
     // unknown one, rc::pluginWithoutObjects for a type without objects, or the code of the plug-in.
     std::unique_ptr<PiObj> new_PiObj(std::uint16_t id, const void* input, void* output, Rc& rc);

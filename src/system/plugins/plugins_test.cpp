@@ -94,6 +94,10 @@ TEST(Plugins, saysWhatServersTheyNeedAndWhyNoneWereFound) {
     PluginTable table;
     table.piCreateTable();
     ASSERT_TRUE(table.add(u"piFiler.dll"));  // as the programs add their own
+    PluginTable::LevelTable levels;
+    levels.fill(255);
+    levels[8] = 22;
+    EXPECT_EQ(table.piGetListInfo(), levels);
     const std::u16string text = piListPlugins(table, true);
     for (const std::u16string_view part : {u"Supported plug-in type/server level : 0x08, 0x00000016\n",
                                            u"Return code from piTable creation   : 0xc1020000\n"})

@@ -14,7 +14,7 @@
 
 namespace zar {
 
-class HdwObject;
+struct HdwObject;
 struct PiObj;
 class pkMutex;
 
@@ -125,7 +125,7 @@ public:
     virtual void delete_HdwObject(HdwObject* object) = 0;
     virtual std::int32_t hdwOpen(HdwObject* object) = 0;
     virtual std::int32_t hdwClose(HdwObject* object) = 0;
-    virtual std::int32_t hdwStatus(HdwObject* object, const Wide* volume, std::uint64_t* changedObjects) = 0;
+    virtual std::int32_t hdwStatus(HdwObject* object) = 0;
     virtual std::int32_t hdwPerformAction(HdwObject* object) = 0;
 
     // Of the first snapshot plug-in with that provider; rc::providerMissing when none has it.

@@ -422,7 +422,7 @@ AgentStatus again(const std::vector<std::string>& arguments) {
 }
 
 AgentStatus run(int argc, char** argv) {
-    openStandardStreams();
+    beginInOrder();
     const std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);
     if (tellsVersion("zarmount", arguments)) return done;
