@@ -9,10 +9,12 @@
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/security_access.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/names/volume_names.h"
 #include "platform/security/changed_security.h"
 #include "system/paths/unc_names.h"
 
@@ -206,6 +208,27 @@ std::optional<std::u16string> RestoreRun::noteLinked(
     const auto own = std::find_if(first, end, [&](const auto& each) { return each.second.name == name; });
     if (own != end) firstOfContent_.erase(own);
     return *same;
+}
+
+std::optional<std::u16string> RestoreRun::standingName(std::u16string_view name, std::uint64_t mark) {
+    const std::u16string_view folder = directoryOf(name);
+    const std::lock_guard guard(mutex_);
+    if (standingIn_ != folder) {
+        standingIn_ = folder;
+        standing_.clear();
+        const std::u16string path = w32AddLongPathPrefix(std::u16string(folder) + u'\\');
+        const std::uint64_t fileSystem = fileSystemNumberOf(path);
+        DirectoryReader reader;
+        DirectoryEntry entry;
+        if (reader.open(path) != 0) return std::nullopt;
+        while (reader.next(entry))
+            if (entry.error == 0 && !(entry.attributes & FILE_ATTRIBUTE_DIRECTORY))
+                standing_.emplace(fioMarkOfNames(fileSystem, entry.fileIndex), entry.name);
+    }
+    const auto found = standing_.find(mark);
+    if (found == standing_.end()) return std::nullopt;
+    std::u16string other = std::u16string(folder) + u'\\' + found->second;
+    return other == name ? std::nullopt : std::optional(std::move(other));
 }
 
 }  // namespace zar

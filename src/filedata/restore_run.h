@@ -64,6 +64,10 @@ public:
     std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib,
                                              const std::function<bool(const std::u16string&)>& isAlike);
 
+    // Another name that the file with this mark of names still has, in the folder of `name`: only this one was
+    // deleted.
+    std::optional<std::u16string> standingName(std::u16string_view name, std::uint64_t mark);
+
     // Held while a name joins the file of another one: else a third could join the file that it leaves.
     std::mutex joining;
 
@@ -115,6 +119,8 @@ private:
         replacesAccounts_{false};
     std::mutex mutex_;
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
+    std::u16string standingIn_;                                      // the folder of the next
+    std::unordered_map<std::uint64_t, std::u16string> standing_;     // by their marks
     // Names of one file may have been backed up at different times, with other content.
     using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark of names, size, time
     struct First {

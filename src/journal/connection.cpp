@@ -141,14 +141,22 @@ bool JnlConnection::signOn() {
     return false;
 }
 
-Rc JnlConnection::jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry) {
+Rc JnlConnection::writeWithoutWaiting(const std::vector<std::uint8_t>& verb) {
+    if (const Rc rc = pipe_->flush(); rc.failed()) return rc;
+    onItsWay_ = verb;
+    const Rc rc = pipe_->writeAsync(onItsWay_);
+    return rc == rc::writePending ? rc::success : rc;
+}
+
+Rc JnlConnection::jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry, Waits waits) {
     constexpr int mostBreaks = 3;
     if (verb.empty() || !pipe_) return rc::pipeTransferFailed;
     for (int breaks = 1;; ++breaks) {
-        const Rc rc = pipe_->write(verb);
+        const Rc rc = waits == Waits::yes ? pipe_->write(verb) : writeWithoutWaiting(verb);
         if (rc.ok()) return {};
         if (rc != rc::pipeBroken) {
-            log("jnlWrite(): Write failed, rc %d from %s.\n", rc, "commWrite()");
+            log("jnlWrite(): Write failed, rc %d from %s.\n", rc,
+                waits == Waits::yes ? "commWrite()" : "commWriteAsync()");
             return rc::pipeTransferFailed;
         }
         if (retry == Retry::no || reconnecting_) return rc::pipeTransferFailed;

@@ -57,7 +57,9 @@ public:
     // A connection that broke is made again up to three times: rc::pipeTransferFailed when that fails, and
     // for a verb with too long a name; rc::pipeBroken when it breaks once more.
     enum class Retry : bool { no, yes };
-    Rc jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry = Retry::yes);
+    // Until the service has taken it. Who doesn't wait learns of a failure with the next verb.
+    enum class Waits : bool { no, yes };
+    Rc jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry = Retry::yes, Waits waits = Waits::yes);
     // The answer also says that everything written before has been dealt with.
     bool jnlPing();
 
@@ -67,8 +69,10 @@ public:
 private:
     explicit JnlConnection(std::chrono::milliseconds patience) : patience_(patience) {}
     bool signOn();
+    Rc writeWithoutWaiting(const std::vector<std::uint8_t>& verb);
 
     const std::chrono::milliseconds patience_;
+    std::vector<std::uint8_t> onItsWay_;  // the pipe reads it until its next call
     std::unique_ptr<PipeTransport> pipe_;
     std::uint32_t generation_ = 0;
     bool reconnecting_ = false;

@@ -78,7 +78,8 @@ Rc jnlContact(JnlConnection& session, const JnlOwner& owner, const std::u16strin
     return rc;
 }
 
-Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification notification) {
+Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification notification,
+             JnlConnection::Waits waits) {
     JnlNotifyVerb verb;
     verb.event = valueIn(eventTypes, notification.event, JnlVerbEventType::none);
     const unsigned kind = notification.objectKind & 7;
@@ -88,7 +89,8 @@ Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification noti
     verb.name = std::move(notification.name);
     if (verb.name.size() > 1 && verb.name.ends_with(u'\\')) verb.name.pop_back();
     verb.owner = owner;
-    return session.jnlWrite(jnlBytes(verb));
+    if (testFlag(TEST_JNLENABLEASYNCNOTIFY)) waits = JnlConnection::Waits::no;
+    return session.jnlWrite(jnlBytes(verb), JnlConnection::Retry::yes, waits);
 }
 
 Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool subdirs,

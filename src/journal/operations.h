@@ -24,7 +24,8 @@ struct JnlNotification {
     std::int64_t objectTime = 0;
 };
 // No answer comes; the service takes one notification after the other.
-Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification notification);
+Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification notification,
+             JnlConnection::Waits waits = JnlConnection::Waits::yes);
 
 struct JnlChange {
     JnlEventCode event{};  // 16 to 20

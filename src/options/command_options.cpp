@@ -51,8 +51,23 @@ Rc optSnapshotCmdCallback(OptionValue& value) {
 // An empty one takes away what was there.
 Rc optScheduleCmdCallback(OptionValue& value) {
     std::u16string command;
-    if (const Rc rc = readCommand(value, command); rc.failed()) return rc;
-    if (value.store()) value.row.field->setText(value.options(), command);
+    if (const Rc rc = readCommand(value, command); rc.failed() || !value.store()) return rc;
+    clientOptions& options = value.options();
+    const OptionId id = value.row.id;
+    const bool isBefore = id == OptionId::preScheduleCmd || id == OptionId::preNScheduleCmd;
+    (isBefore ? options.preScheduleWaits : options.postScheduleWaits) =
+        id == OptionId::preScheduleCmd || id == OptionId::postScheduleCmd;
+    const bool isCleared = command.empty() || command.starts_with(u' ');
+    (isBefore ? options.preScheduleCleared : options.postScheduleCleared) = isCleared;
+    if (!isCleared) value.row.field->setText(options, command);
+    return rc::success;
+}
+
+Rc optSchedCmdExceptionCallback(OptionValue& value) {
+    std::u16string command;
+    if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
+    if (command.size() > static_cast<std::size_t>(value.row.reading.maximum)) return rc::optionInvalid;
+    if (value.store()) value.options().schedCmdExceptions.push_back(std::move(command));
     return rc::success;
 }
 

@@ -1,6 +1,9 @@
 // The options that name file systems and virtual machines.
+#include <algorithm>
+
 #include "base/codes.h"
 #include "base/os_version.h"
+#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
@@ -138,6 +141,21 @@ Rc optSnapDomainCallback(OptionValue& value) {
         if (value.store()) optAddUniqueName(value.options().domain.snapshot, fsName);
         return rc::success;
     });
+}
+
+Rc optDomNodeCallback(OptionValue& value) {
+    std::u16string node;
+    if (!value.store()) return rc::success;
+    if (const Rc rc = optReadWord(value.text, node); rc.failed()) return rc;
+    if (node.empty() || node.size() > longestName) return rc::optionInvalid;
+    std::vector<std::u16string>& nodes = value.options().domNodes;
+    const bool isKnown =
+        std::ranges::any_of(nodes, [&](const std::u16string& known) { return strStrCmpFS(known, node) == 0; });
+    if (isKnown)
+        ZAR_TRACE(TR_CONFIG, "optDomNodeCallback: duplicate DOMNODE option '%s'\n", node);
+    else
+        nodes.push_back(std::move(node));
+    return rc::success;
 }
 
 // Kept as it is written: the VM rooms split it.

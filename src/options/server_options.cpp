@@ -55,6 +55,7 @@ bool ConvertInclExcl(ServerOption& item) {
     const OptionRow* row = id == OptionId::none ? nullptr : optGetOptionRow(id);
     if (!row || !isInclExclStatement(*row) || id == OptionId::excludeSystemService) {
         ZAR_TRACE(TR_CONFIG, "Illegal syntax found in INCLEXCL option: %s\n", item.value);
+        nlPrintf(26301, item.value);
         return false;
     }
     item.id = id;
@@ -128,7 +129,7 @@ bool isSoAnyway(const clientOptions& options, const ServerOption& item) {
     if (optSetOption(input, item.id, item.value, OptionMode::store, optionSource::server).failed())
         return false;
     if (row.reading.callback != mxIECallBack)
-        return optShownValue(would, item.id) == optShownValue(options, item.id);
+        return optTypedValue(would, item.id) == optTypedValue(options, item.id);
     const auto statements = [&](const clientOptions& in) {
         return mxTypedStatements(in, static_cast<IeMode>(row.reading.minimum),
                                  static_cast<IeKind>(row.reading.maximum));
@@ -234,7 +235,10 @@ Rc optApplyServerOption(OptionInput& input, const ServerOption& item, ServerComm
         nlPrintf(1832, name->name);
         return rc::success;
     }
-    constexpr OptionMode mode = OptionMode::store;
+    // Its commands are checked all the same.
+    const bool isRefused = row->reading.callback == optScheduleCmdCallback &&
+                           optGetOptionRow(OptionId::srvPrePostSchedDisabled)->field->number(options) != 0;
+    const OptionMode mode = isRefused ? OptionMode::check : OptionMode::store;
     if (name->kind != OptionRow::Kind::server && !optIsStatementOption(*row)) {
         ZAR_TRACE(TR_CONFIG, "Not accepting <%s %s> from server\n", name->name, shown);
         return rc::serverOptionRefused;

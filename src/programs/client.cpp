@@ -337,6 +337,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     }
     onlyReads_ = line.command->onlyReads;
     machine_ = line.machine;
+    userId_ = line.userId;
     fromNode_ = toUtf16(line.options.value(u"FROMNODE"));
     using enum SignOnPrompts::Registers;
     prompts_.registers = line.registers ? always : storesAtServer(*line.command) ? whenConfirmed : never;
@@ -451,10 +452,11 @@ void Client::Watcher::catalogueDamaged() {
 
 std::string Client::store() const {
     const Options options = optGetCurrentOptions();
+    const std::lock_guard lock(hostMutex_);
     const std::string place = !set_.empty() ? "in " + set_
                               : options->commMethod == CommMethod::tsMem
                                   ? "in " + typedPathOf(options->storage)
-                                  : "on " + toUtf8(options->tcpServerAddress);
+                                  : "on " + (host_.empty() ? toUtf8(options->tcpServerAddress) : host_);
     return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
@@ -640,7 +642,9 @@ Rc Client::signOn(SessionObject& session) {
 
 std::shared_ptr<SessionObject> Client::newSession() {
     std::shared_ptr<SessionObject> session = new_SessionObject();
-    if (session) fillStartUpFromOptions(*session);
+    if (!session) return nullptr;
+    session->attr.expressLifted = true;
+    fillStartUpFromOptions(*session);
     return session;
 }
 
@@ -673,6 +677,12 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session,
     std::shared_ptr<SessionObject> opened = new_SessionObject();
     if (!opened) return rc::noMemory;
     opened->routines.asksFirst = questions;
+    opened->attr.expressLifted = true;
+    // The node gets a new password with that, which later sessions know.
+    if (const std::u16string administrator = std::exchange(userId_, {}); !administrator.empty()) {
+        opened->attr.signOnWithUserId = true;
+        opened->attr.userId = administrator;
+    }
     opened = kept(std::move(opened));
     const Options options = optGetCurrentOptions();
     prompts_.mayBeOther = onlyReads_ && !machine_.empty() && machine_ != options->nodeName &&
@@ -686,6 +696,10 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session,
             return rc::success;
         });
         return openSession(session, questions);
+    }
+    {
+        const std::lock_guard lock(hostMutex_);
+        host_ = placeOfServer(*opened).host;
     }
     session = std::move(opened);
     if (!onlyReads_) return {};

@@ -136,9 +136,12 @@ private:
     bool onlyReads_ = false, bringsMachine_ = false;
     bool asksNobody_ = false;            // as a service, where it would ask before it replaces something
     std::u16string machine_, fromNode_;  // were typed
+    std::u16string userId_;              // likewise; until it has signed on
     std::u16string whose_;
     std::vector<std::u16string> others_;
     std::string set_;
+    mutable std::mutex hostMutex_;
+    std::string host_;  // that answered: a fail-over server, too
     Engine engine_;
     std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;

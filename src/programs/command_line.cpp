@@ -42,8 +42,9 @@ CommandLine::Setting splitOption(std::string_view argument) {
 
 // What was typed is one value, also with blanks in it; a file of options would have quotes there.
 std::u16string inQuotes(const std::u16string& value) {
-    const bool isPlain = value.find(u' ') == value.npos || value.front() == u'"' || value.front() == u'\'';
-    if (isPlain) return value;
+    constexpr std::u16string_view quotes = u"\"'";
+    const bool isQuoted = value.size() > 1 && quotes.find(value.front()) != quotes.npos && value.back() == value.front();
+    if (isQuoted || value.find_first_of(u" \"'") == value.npos) return value;
     const char16_t quote = value.find(u'"') == value.npos ? u'"' : u'\'';
     return quote + value + quote;
 }
@@ -420,6 +421,9 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             if (line.agent.empty()) line.problem = needsValue(option.name);
         } else if (option.name == "register") {
             line.registers = StriCmp(option.value, "no") != 0;
+        } else if (option.name == "userid") {
+            line.userId = toUtf16(asciiUpper(option.value));
+            if (line.userId.empty()) line.problem = needsValue(option.name, "ADMINISTRATOR");
         } else if (!reader.read(option, argument)) {
             line.settings.push_back(option);
         } else if (argument.starts_with("--") && StriCmp(option.name, "deletefiles") != 0) {

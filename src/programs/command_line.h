@@ -50,6 +50,7 @@ struct CommandLine {
     std::u16string machine;  // whose backups they lie in, when one was typed
     std::string agent;       // the machine that is to carry it out; empty: this one
     bool registers = false;  // this machine, at a server that does not know it yet
+    std::u16string userId;   // an administrator of the server, who signs on for it with his own password
     CommandOptions options;
 
     struct Setting {

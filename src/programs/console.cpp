@@ -306,10 +306,18 @@ std::optional<Secret> Console::askNewKey(std::string_view question) {
     }
 }
 
-std::optional<Secret> Console::askNewSecret(std::string_view question) {
+std::string Console::tooLongText(std::size_t most) {
+    return formatNarrow("It has at most %zu letters; one such as \u00e4 counts as two.", most);
+}
+
+std::optional<Secret> Console::askNewSecret(std::string_view question, std::size_t most) {
     while (true) {
         std::optional<Secret> first = askSecret(question);
         if (!first) return std::nullopt;
+        if (first->size() > most) {
+            say(tooLongText(most));
+            continue;
+        }
         if (first->empty()) {
             say("Nothing was typed, and nothing is no protection.");
             continue;

@@ -70,7 +70,8 @@ public:
     std::optional<Secret> askSecret(std::string_view question);
     // Until it was typed the same twice.
     std::optional<Secret> askNewKey(std::string_view question);  // for what is encrypted
-    std::optional<Secret> askNewSecret(std::string_view question);
+    std::optional<Secret> askNewSecret(std::string_view question, std::size_t most = std::size_t(-1));
+    static std::string tooLongText(std::size_t most);
 
 private:
     std::optional<std::string> readLine(bool echo);

@@ -217,6 +217,22 @@ void RunOutput::tellSent(const QzcTaskletMsgSent& sent) {
     if (toldOfReadable_) console_.say(text);
 }
 
+void RunOutput::tellReopen(const QzcTaskletMsgReopen& news) {
+    constexpr std::int32_t withoutEnd = 9999;
+    const std::int32_t minutes = optGetCurrentOptions()->commRestartDuration;
+    if (news.subKind == QzcTaskletMsgReopen::begins && lostSessions_++ == 0)
+        console_.say("The connection to the server is lost; trying again " +
+                     (minutes == withoutEnd
+                          ? "until it answers."
+                          : formatNarrow("for %d minutes at most (COMMRESTARTDURATION).", minutes)));
+    if (news.subKind == QzcTaskletMsgReopen::tells && detail_ != Detail::quiet)
+        console_.progress("The server is called again in " + toUtf8(news.reason));
+    if (news.subKind == QzcTaskletMsgReopen::waits) console_.say("The server asked to be called anew.");
+    if (news.subKind == QzcTaskletMsgReopen::ended && --lostSessions_ == 0) console_.say("Connected again.");
+    if (news.subKind == QzcTaskletMsgReopen::failed && std::exchange(lostSessions_, 0) > 0)
+        console_.complain("The server did not answer again, and what is left of this run fails.");
+}
+
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
@@ -402,10 +418,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
             break;
         case TaskletMsgId::reopen:
         case TaskletMsgId::restoreReopen:
-            if (message.subKind == QzcTaskletMsgReopen::begins && lostSessions_++ == 0)
-                console_.say("The connection to the server is lost; trying again.");
-            if (message.subKind == QzcTaskletMsgReopen::ended && --lostSessions_ == 0)
-                console_.say("Connected again.");
+            tellReopen(static_cast<const QzcTaskletMsgReopen&>(message));
             break;
         case TaskletMsgId::fileExists:
             if (message.wantsAnswer)

@@ -49,6 +49,7 @@ private:
 
     void tellObject(const ObjectNames& names);
     void tellSent(const QzcTaskletMsgSent& sent);
+    void tellReopen(const QzcTaskletMsgReopen& news);
 
     Console& console_;
     const std::string store_, destination_;

@@ -247,6 +247,9 @@ std::string adviceFor(Rc rc) {
         return formatNarrow("'PROXY %s %s' in the server's options lets it.", options->nodeName,
                             other.empty() ? u"OTHER" : other);
     }
+    if (rc == rc::pipeFailed || rc == rc::pipeTransferFailed || rc == rc::pipeBroken)
+        return "Does a server serve '" + toUtf8(optGetCurrentOptions()->namedPipeName) +
+               "' on this computer? NAMEDPIPENAME names another pipe.";
     if (rc == rc::dbCorrupt) return damagedCatalogueText(typedPathOf(optGetCurrentOptions()->storage));
     const auto* const advice = std::ranges::find(advices, rc, &Advice::rc);
     return advice == std::end(advices) ? std::string() : std::string(advice->text);

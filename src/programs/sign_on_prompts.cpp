@@ -1,6 +1,7 @@
 #include "programs/sign_on_prompts.h"
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
 #include "base/text/words.h"
@@ -15,6 +16,14 @@
 #include "settings/current_options.h"
 
 namespace zar {
+namespace {
+
+bool isPasswordRule(SessionNotice notice) {
+    const auto code = static_cast<std::uint16_t>(notice);
+    return code >= 259 && code <= 262;
+}
+
+}  // namespace
 
 Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
     if (console_.isAttended()) return rc::abortedByUser;
@@ -42,9 +51,16 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
         return {};
     }
     const std::string name = toUtf8(who.name);
-    const std::optional<Secret> typed = console_.askSecret(
-        "Password of " + name +
-        (registers == Registers::never ? ":" : ". A new one, if the server does not know this machine yet:"));
+    const auto ask = [&] {
+        return console_.askSecret(
+            "Password of " + name +
+            (registers == Registers::never || who.isUserId
+                 ? ":"
+                                           : ". A new one, if the server does not know this machine yet:"));
+    };
+    std::optional<Secret> typed = ask();
+    for (; typed && typed->size() > longestPassword; typed = ask())
+        console_.say(Console::tooLongText(longestPassword));
     if (!typed)
         return nobodyAnswers("No valid password of " + name +
                              " is stored here. Type it once: run this command in a terminal, or give it with "
@@ -61,7 +77,7 @@ void SignOnPrompts::forgetTyped() {
 
 Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
     const std::optional<Secret> typed =
-        console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:");
+        console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:", longestPassword);
     if (!typed) return rc::passwordExpired;
     forgetTyped();
     change.newPassword = *typed;
@@ -107,10 +123,10 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
         typed = console_.askSecret(unknown + "The same password again registers it:");
         if (typed && *typed != registration.password) {
             console_.say("The two differ.");
-            typed = console_.askNewSecret("Choose a password:");
+            typed = console_.askNewSecret("Choose a password:", longestPassword);
         }
     } else {
-        typed = console_.askNewSecret(unknown + "Choose a password for it:");
+        typed = console_.askNewSecret(unknown + "Choose a password for it:", longestPassword);
     }
     if (!typed) return nobodyAnswers(unknown + "Register it in a terminal: run this command there.");
     registration.password = *typed;
@@ -164,9 +180,42 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
         case SessionNotice::registrationFailed:
             console_.say("The node could not be registered.");
             break;
+        case SessionNotice::failed:
+            console_.say("The password could not be changed.");
+            break;
+        case SessionNotice::passwordChanged:
+            console_.say("The password was changed.");
+            break;
+        case SessionNotice::authenticationOff:
+            console_.say("The server checks no passwords: whoever knows the name of a node gets its backups.");
+            break;
+        case SessionNotice::passwordRejected:
+            console_.say("The server did not take the new password.");
+            break;
+        case SessionNotice::lanFreeFailed:
+            console_.say("The storage agent (ENABLELANFREE) does not answer.");
+            break;
         default:
+            if (isPasswordRule(notice)) console_.say(nlMsgTextW(304));
             break;
     }
+}
+
+Rc SignOnPrompts::actsFor(SessionObject&, std::u16string_view node, Rc result) {
+    if (result.failed())
+        return console_.refuse(result, "The server is older, and lets no node act for another one. Without the "
+                                       "line ASNODENAME the backups are those of " +
+                                           toUtf8(node) + ".");
+    if (optGetCurrentOptions()->verbose) console_.say("This works with the backups of " + toUtf8(node) + ".");
+    return {};
+}
+
+void SignOnPrompts::passwordExpires(SessionObject&, std::optional<std::uint16_t> days) {
+    if (!days)
+        console_.say("The password expires soon.");
+    else
+        console_.say(formatNarrow("The password expires in %u day%s. The server asks for a new one then.", *days,
+                                  *days == 1 ? "" : "s"));
 }
 
 void SignOnPrompts::signedOn(SessionObject&, const SignedOnNotice& notice) {
@@ -174,25 +223,52 @@ void SignOnPrompts::signedOn(SessionObject&, const SignedOnNotice& notice) {
         console_.say("Its fail-over server " + toUtf8(notice.serverName) + " serves instead.");
 }
 
+ServerPlace placeOfServer(const SessionObject& session) {
+    const Options options = session.options();
+    if (session.attr.mode == SessionMode::failover)
+        for (const ReplServer& server : options->replServers)
+            if (server.name == session.attr.failoverServerName)
+                return {toUtf8(server.address),
+                        formatNarrow("port %d", session.attr.ssl ? server.sslPort : server.tcpPort)};
+    const std::string host = toUtf8(options->tcpServerAddress);
+    if (options->commMethod == CommMethod::sharedMem)
+        return {host, formatNarrow("shared memory (SHMPORT %d)", options->shmPort)};
+    if (options->commMethod == CommMethod::namedPipes) return {host, "pipe " + toUtf8(options->namedPipeName)};
+    return {host, formatNarrow("port %d", options->tcpPort)};
+}
+
 void SignOnPrompts::information(SessionObject& session, const SessionInformation& known) {
     const Options options = optGetCurrentOptions();
     const CommMethod way = session.connection().method();
-    const bool isOwn = way == CommMethod::tsMem;  // no line, and nobody else
+    const bool isByAgent = session.attr.mode == SessionMode::lanFree;
+    const bool isOwn = way == CommMethod::tsMem && !isByAgent;  // no line, and nobody else
     const auto line = [this](std::string_view what, const auto& value) {
-        console_.say(formatNarrow("%-23s %s", what, value));
+        if (!value.empty()) console_.say(formatNarrow("%-23s %s", what, value));
     };
-    line("Server:", formatNarrow("%s, %s", known.serverName, known.serverVersion));
+    const ServerPlace place = placeOfServer(session);
+    line("Server:", formatNarrow("%s, %s, %s", known.serverName, known.serverType, known.serverVersion));
     line("Where:", isOwn ? "in zarc itself, with the backups in " + typedPathOf(options->storage)
-                         : formatNarrow("%s, port %u", options->tcpServerAddress, options->tcpPort));
-    if (!isOwn)
+                         : place.host + ", " + place.way);
+    if (!isOwn && !isByAgent)
         line("Line enciphered:", way == CommMethod::sharedMem ? u"No line: it is this machine's memory"
                                  : known.ssl.empty()          ? u"No"
                                                               : u"Yes, " + known.ssl);
-    if (!known.agentName.empty()) line("Storage agent:", known.agentName);
+    if (isByAgent) {
+        line("Storage agent:",
+             formatNarrow("%s, %s, %s", known.agentName, known.agentType, known.agentVersion));
+        line("Its line enciphered:", known.agentSsl.empty() ? u"No" : u"Yes, " + known.agentSsl);
+    }
+    if (!isOwn) line("When it fails:", known.connection);
     line("Signed on as:", known.authorizingNode);
+    line("Owner of the files:", known.owner);
+    if (known.fromNode != known.authorizingNode) line("Backups of node:", known.fromNode);
+    line("Asks for files of:", known.queryOwner);
+    line("Administers there:", known.authority);
     line("Last time before:", known.lastAccess);
     line("May delete backups:", known.backupDelete);
     line("May delete archives:", known.archiveDelete);
+    line("Archives kept for sure:", known.retentionProtection);
+    line("Equal parts kept once:", known.deduplication);
 }
 
 }  // namespace zar

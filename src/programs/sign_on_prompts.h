@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,12 @@
 #include "session/prompts.h"
 
 namespace zar {
+
+// The server that a session speaks with: after a fail-over another one than the options name.
+struct ServerPlace {
+    std::string host, way;  // "backup.example.org", "port 1500"
+};
+ServerPlace placeOfServer(const SessionObject& session);
 
 class SignOnPrompts : public SessionPrompts {
 public:
@@ -26,6 +33,8 @@ public:
     void notice(SessionObject& session, SessionNotice notice) override;
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
     void information(SessionObject& session, const SessionInformation& known) override;
+    Rc actsFor(SessionObject& session, std::u16string_view node, Rc result) override;
+    void passwordExpires(SessionObject& session, std::optional<std::uint16_t> days) override;
 
     // Whoever only looks for backups that there must be registers nobody.
     enum class Registers : std::uint8_t { never, whenConfirmed, always };

@@ -124,6 +124,17 @@ Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection&
     return {};
 }
 
+bool fitsSomething(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question) {
+    if (question.set) return true;  // which is looked through once, when files come back
+    const Selection selection({.named = pattern,
+                               .contents = Selection::Contents::none,
+                               .inSubfolders = optGetCurrentOptions()->subdir});
+    bool fits = false;
+    const Rc rc = forEachMeant(session, pattern, selection, question, ObjState::any,
+                               [&](const BackupObject&) { fits = true; });
+    return fits || rc.failed();
+}
+
 Rc findNamed(SessionObject& session, const fileSpec_t& named, const StoredQuestion& question,
              NamedObjects& found) {
     const Selection selection({.named = named,

@@ -45,6 +45,9 @@ Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection&
                 const StoredQuestion& question, ObjState state,
                 const std::function<void(const BackupObject&)>& take);
 
+// Whether there is, or was, anything of such names.
+bool fitsSomething(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question);
+
 // What is meant, by names: a folder is "\\d", "\\*", and below it all. Of the files in a folder the last name
 // stays a pattern.
 struct NamedObjects {

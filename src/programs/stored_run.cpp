@@ -4,12 +4,14 @@
 #include <memory>
 
 #include "base/codes.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
+#include "programs/stored_objects.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -67,14 +69,20 @@ Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>
         }
     }
     if (last.ends_with("/.")) last.pop_back();
-    place = withoutEnd(changedPath(last + '/')) + u'\\';
+    place = withoutEnd(withNamesThatAreThere(changedPath(last + '/'), psFileExists)) + u'\\';
+    if (clmHasWildcards(place)) {
+        refuseUnknownPlace(console, last);
+        return rc::notFound;
+    }
     sources.pop_back();
     return {};
 }
 
 void refuseUnknownPlace(Console& console, const std::string& typed) {
+    const bool mayBeNew = typed.find_first_of("*?") == typed.npos;
     console.fail("\"" + typed + "\" is no folder here, and not in the backup. Nothing was restored.\n" +
-                 "A new folder to restore into is typed with a / at its end: " + typed + "/");
+                 (mayBeNew ? "A new folder to restore into is typed with a / at its end: " + typed + "/"
+                           : "A new folder to restore into has neither * nor ? in its name."));
 }
 
 bool leavesOutSubfolders() {

@@ -43,6 +43,7 @@ inline constexpr Rc userIdLocked{80};
 inline constexpr Rc unknownCommMethod{156};
 inline constexpr Rc notConfirmed{157};            // the server says that not all is safe so far
 inline constexpr Rc noPolicySet{188};             // the server has none for the node
+inline constexpr Rc writePending{221};            // the other end has yet to take what was written
 inline constexpr Rc pipeTimedOut{222};
 inline constexpr Rc crcMismatch{236};             // a verb was damaged on its way
 inline constexpr Rc otherNodeWanted{307};         // by a server that calls for a schedule

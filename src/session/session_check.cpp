@@ -52,13 +52,14 @@ const ReplServer* replicaOf(const clientOptions& options) {
 
 // The server that holds the node's replica answers in place of its own.
 Rc failOver(SessionObject& session, Rc failure) {
-    constexpr std::uint8_t everybody = eventTo::machineLog | eventTo::server;
     SessionAttributes& attr = session.attr;
     if (!attr.failoverAllowed) {
         ZAR_TRACE(TR_SESSION, "checkSession(): session not allowed to failover\n");
         return failure;
     }
     const Options options = session.options();
+    const std::uint8_t people = options->appType == ProgramType::api ? 0 : eventTo::output;
+    const std::uint8_t everybody = eventTo::machineLog | eventTo::server | eventTo::newLine | people;
     if (!options->useReplicationFailover) {
         (void)cuLogEvent(everybody, &session, 14059);
         return failure;

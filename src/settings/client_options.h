@@ -292,6 +292,12 @@ struct clientOptions {
     bool virtualNodeName = false;     // nodeName came from VIRTUALNODENAME
     bool preSnapshotCleared = false;  // an empty command took the configured one away
     bool postSnapshotCleared = false;
+    bool preScheduleCleared = false;
+    bool postScheduleCleared = false;
+    bool preScheduleWaits = false;  // scheduled work waits for the command's end
+    bool postScheduleWaits = false;
+    std::vector<std::u16string> domNodes;            // DOMNODE, each line one more
+    std::vector<std::u16string> schedCmdExceptions;  // likewise
 
     // Where the client finds and puts its own files.
     std::u16string configDir;

@@ -25,6 +25,7 @@ inline constexpr Rc notStarted{901};          // a program
 inline constexpr Rc sizesUnreadable{919};     // a file system that is there
 inline constexpr Rc namesApartByZeros{947};   // as `find -print0` writes them
 inline constexpr Rc volumeLocked{981};
+inline constexpr Rc registryDamaged{1009};
 inline constexpr Rc pluginMissing{4004};
 inline constexpr Rc pluginWithoutObjects{4005};
 inline constexpr Rc notLocalVolume{4158};     // no whole fixed volume of this computer

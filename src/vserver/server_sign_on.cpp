@@ -148,18 +148,22 @@ private:
         if (line_.inProcess() || line_.method() == CommMethod::sharedMem) return isRight();
         const Secret ticket = policy_.ticket(session_.client);
         const bool isKnown = !ticket.empty() && session_.client.ticket == ticket;
-        return judgePassword({session_.client.node, line_.partnerAddress(), isKnown}, isRight);
+        const ClientFacts& client = session_.client;
+        return judgePassword({userAlone_ ? client.userId : client.node, line_.partnerAddress(), isKnown},
+                             isRight);
     }
 
-    // A user id proves itself like the node when both have one name; it never stands in for it.
+    // A user id proves itself like the node when both have one name. Another one stands in for the node where
+    // the policy has let it in.
     Rc hear(ReceivedVerb& verb, ByteView& message) {
         if (const Rc rc = line_.receiveVerb(verb); rc.failed()) return rc;
         verb::SignOnAuthEx two;
         verb::SignOnAuth one;
         if (twoParts_) {
             if (verb.read(two).failed()) return refuseVerb(line_, verb, verb::SignOnAuthEx::code);
-            message = two.authMsgNode;
             userId_ = !two.authMsgUserid.empty();
+            userAlone_ = two.authMsgNode.empty() && userId_;
+            message = userAlone_ ? two.authMsgUserid : two.authMsgNode;
         } else {
             if (verb.read(one).failed()) return refuseVerb(line_, verb, verb::SignOnAuth::code);
             message = one.authMsg;
@@ -174,7 +178,7 @@ private:
             return send(line_, one);
         }
         verb::SignOnAuthEx two;
-        two.authMsgNode = message;
+        if (!userAlone_) two.authMsgNode = message;
         if (userId_) two.authMsgUserid = message;
         return send(line_, two);
     }
@@ -185,8 +189,10 @@ private:
         if (twoParts_) {
             verb::AuthResultEx result;
             result.lastAccessNode = lastAccess;
-            result.resultCodeNode = verdict;
-            result.resultCodeUserid = authVerdict::wrongPassword;  // nobody has one here
+            // Only an administrator has one, and the node's password was not proven with it.
+            result.resultCodeNode = userAlone_ ? authVerdict::wrongPassword : verdict;
+            result.resultCodeUserid = userAlone_ ? verdict : authVerdict::wrongPassword;
+            result.lastAccessUserid = lastAccess;
             const Secret ticket =
                 verdict == authVerdict::accepted && session_.client.functions.has(verb::usesSaltedKeys)
                     ? policy_.ticket(session_.client)
@@ -203,7 +209,7 @@ private:
     CommObject& line_;
     SignOnPolicy& policy_;
     ServerSession& session_;
-    bool enhanced_ = false, twoParts_ = false, userId_ = false;
+    bool enhanced_ = false, twoParts_ = false, userId_ = false, userAlone_ = false;
     std::uint8_t required_ = 0;
 };
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/pairs.h"
+
 namespace zar {
 namespace {
 
@@ -35,6 +37,13 @@ TEST(DisplayNames, blanksBringQuotes) {
     EXPECT_EQ(utQuoteIfBlank(u"a b"), u"\"a b\"");
     EXPECT_EQ(utQuoteIfBlank(u"\"a b\""), u"\"a b\"");
     EXPECT_EQ(utQuoteIfBlank(u"ab"), u"ab");
+}
+
+TEST(DisplayNames, pairsKeepTheirLetters) {
+    EXPECT_EQ(strWideToPairs(u"ab", 100), std::u16string_view(u"\0a\0b", 4));
+    EXPECT_EQ(strWideToPairs(u"ab", 3), std::u16string_view(u"\0a", 2));
+    EXPECT_EQ(strPairsToWide(strWideToPairs(u"d\u00e4", 4)), u"d\u00e4");
+    EXPECT_EQ(strPairsToWide(std::u16string_view(u"\0a\0", 3)), u"a");
 }
 
 TEST(DisplayNames, terminalsGetNoOrders) {

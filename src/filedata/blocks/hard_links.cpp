@@ -77,7 +77,11 @@ void linkToOtherName(const DataHandle& object) {
     LocalName now;
     if (psGetNonUncName(object.name, now).failed()) return;
     const std::lock_guard alone(object.run->joining);
-    const std::optional<std::u16string> other = firstNameOf(object, now.path);
+    std::optional<std::u16string> other = firstNameOf(object, now.path);
+    if (const std::uint64_t names = object.attrib.dep.hardLinksHash; !other && (names & markOfNames)) {
+        other = object.run->standingName(now.path, names);
+        if (other && !areAlike(now.path, *other)) return;
+    }
     if (!other) return;
 
     DirectoryEntry mine, theirs;

@@ -6,9 +6,11 @@
 #include "base/messages/languages.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "options/table/option_row.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 
 namespace zar {
 namespace {
@@ -27,6 +29,10 @@ std::u16string directoryFrom(std::initializer_list<const std::optional<std::u16s
         return path;
     }
     return {};
+}
+
+void nameMigrationLog(clientOptions& options, std::u16string_view path) {
+    optGetOptionRow(OptionId::hsmLogName)->field->setText(options, path);
 }
 
 }  // namespace
@@ -64,6 +70,7 @@ void optSetDefaultLogNames(clientOptions& options) {
     options.errorLogName = optJoinPath(base, u"zarerror.log");
     options.schedLogName = optJoinPath(base, u"zarsched.log");
     options.auditLogName = optJoinPath(base, u"zaraudit.log");
+    nameMigrationLog(options, optJoinPath(base, u"zarhsm.log"));
 }
 
 void optSetRepositoryPath(clientOptions& options) {
@@ -76,6 +83,8 @@ void optSetLogsBesideErrorLog(clientOptions& options) {
         end == std::u16string::npos ? std::u16string() : options.errorLogName.substr(0, end + 1);
     if (!options.marked.schedLogName) options.schedLogName = directory + u"zarsched.log";
     if (!options.marked.auditLogName) options.auditLogName = directory + u"zaraudit.log";
+    if (options.setBy[static_cast<std::size_t>(OptionId::hsmLogName)] == 0)
+        nameMigrationLog(options, directory + u"zarhsm.log");
 }
 
 std::u16string optGetConfigDir(const clientOptions& options) {

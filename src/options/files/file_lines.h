@@ -24,6 +24,8 @@ struct FileLine : SplitOptionLine {
 };
 // The next line that is no comment; nothing at the end.
 std::optional<FileLine> nextLine(ConfigFile& file);
+struct OptionLines;
+std::optional<FileLine> nextLine(OptionLines& lines);
 
 // Reads a whole file under the lock of options files. rc::optionsFileMissing
 // leaves the name in input.error.

@@ -142,6 +142,14 @@ std::optional<FileLine> nextLine(ConfigFile& file) {
     return text ? std::optional<FileLine>(std::in_place, file.lineNumber(), *text) : std::nullopt;
 }
 
+std::optional<FileLine> nextLine(OptionLines& lines) {
+    while (lines.next < lines.texts.size()) {
+        const FileLine line(++lines.number, lines.texts[lines.next++]);
+        if (!line.name.empty() && !line.name.starts_with(u'*') && !line.name.starts_with(u'#')) return line;
+    }
+    return std::nullopt;
+}
+
 Rc openOptionsFile(OptionInput& input, std::u16string_view path, Unlocked unlocked, ConfigFile& file) {
     input.error = {};
     input.error.file = path;
@@ -232,15 +240,6 @@ Rc optReadStatements(OptionInput& input, std::u16string_view name) {
         const OptionCallback reads = row ? row->reading.callback : nullptr;
         if (reads != mxIECallBack && reads != mxInclExclFileCallBack) continue;
         if (const Rc rc = readLine(input, *line, PrescanOptions::skip); rc.failed()) return rc;
-    }
-    return rc::success;
-}
-
-Rc optReadOptionLines(OptionInput& input, const std::vector<std::u16string>& texts) {
-    for (std::uint32_t number = 1; const std::u16string& text : texts) {
-        const FileLine line(number++, text);
-        if (line.name.empty() || line.name.starts_with(u'*') || line.name.starts_with(u'#')) continue;
-        if (const Rc rc = readLine(input, line, PrescanOptions::read); rc.failed()) return rc;
     }
     return rc::success;
 }

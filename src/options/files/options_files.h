@@ -48,7 +48,21 @@ Rc optReadSystemFile(OptionInput& input, std::u16string_view name, PrescanOption
 Rc optReadPlainFile(OptionInput& input, std::u16string_view name);
 // Of the user's options file its statements alone, and those of the files that it names with INCLEXCL.
 Rc optReadStatements(OptionInput& input, std::u16string_view name);
-Rc optReadOptionLines(OptionInput& input, const std::vector<std::u16string>& lines);
+
+// Lines that a program holds as a list. Each reading goes on behind the line at which the last one stopped.
+struct OptionLines {
+    const std::vector<std::u16string>& texts;
+    std::size_t next = 0;      // in `texts`
+    std::uint32_t number = 0;  // of the line that was read last, for errors
+};
+enum class Stanzas : bool { none, chosen };  // as in the system options file
+enum class KeepSource : bool { no, yes };    // input.from stays as it is; else the user's file counts
+Rc optReadOptionLines(OptionInput& input, OptionLines& lines, KeepSource keepSource = KeepSource::no,
+                      Stanzas stanzas = Stanzas::none);
+
+// The language of messages that the user's options file names, "enu", else that of the locale. False when
+// there is no such file, or no such language.
+bool optReadLanguage(std::string& language, std::u16string_view name = {});
 
 // --- Before everything else ---
 

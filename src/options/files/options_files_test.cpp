@@ -11,6 +11,7 @@
 #include "options/replication.h"
 #include "options/statements/domain_names.h"
 #include "options/table/option_defaults.h"
+#include "options/table/option_display.h"
 #include "options/table/option_processing.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
@@ -131,6 +132,42 @@ TEST_F(OptionsFiles, theServersStanzaIsRead) {
     EXPECT_EQ(readSystem("HSMBACKENDMODE krvfree\nHSMLOGMAX 1\nSERVERNAME one\n"), rc::success);
 }
 
+TEST_F(OptionsFiles, linesOfAListAreReadInParts) {
+    const std::vector<std::u16string> texts = {u"* mine", u"TCPPORT  1600", u"", u"NONSENSE", u"VMLIST  a   b"};
+    OptionLines lines{texts};
+    EXPECT_EQ(optReadOptionLines(input_, lines), rc::optionInvalid);
+    EXPECT_EQ(input_.error.lineNumber, 4u);
+    EXPECT_EQ(options_.tcpPort, 1600);
+    EXPECT_EQ(optReadOptionLines(input_, lines), rc::success);  // goes on behind it
+    EXPECT_EQ(options_.vmList, u"a b");
+
+    const std::vector<std::u16string> servers = {u"DEFAULTSERVER two", u"SERVERNAME one", u"TCPPORT 1601",
+                                                 u"SERVERNAME two",    u"TCPPORT 1602",   u"SERVERNAME three"};
+    const auto read = [&](const std::vector<std::u16string>& list) {
+        OptionLines all{list};
+        return optReadOptionLines(input_, all, KeepSource::no, Stanzas::chosen);
+    };
+    options_.serverName.clear();
+    EXPECT_EQ(read(servers), rc::success);
+    EXPECT_EQ(options_.serverName, u"TWO");
+    EXPECT_EQ(options_.tcpPort, 1602);
+    EXPECT_EQ(optShownValue(options_, OptionId::migrateServer), u"TWO");
+    options_.serverName = u"FOUR";
+    EXPECT_EQ(read(servers), rc::stanzaMissing);
+    EXPECT_EQ(read({u"TCPPORT 1", u"SERVERNAME one"}), rc::stanzaExpected);
+    EXPECT_EQ(read({u"REPLSERVERNAME r", u"SERVERNAME one"}), rc::stanzaExpected);  // which a file may have
+}
+
+TEST_F(OptionsFiles, theLanguageIsKnownBeforeTheRest) {
+    std::string language;
+    machine_.write("zar.opt", "TCPPORT nonsense\nLANGUAGE french\nlang DEU\n");
+    EXPECT_TRUE(optReadLanguage(language, u"C:\\zar.opt"));
+    EXPECT_EQ(language, "DEU");
+    machine_.write("zar.opt", "LANGUAGE klingon\n");
+    EXPECT_FALSE(optReadLanguage(language, u"C:\\zar.opt"));
+    EXPECT_FALSE(optReadLanguage(language, u"C:\\missing.opt"));
+}
+
 TEST_F(OptionsFiles, thePrescanLeavesTheCallersOptions) {
     machine_.write(
         "zar.opt",
@@ -201,6 +238,7 @@ TEST_F(OptionsFiles, whatDependsOnSeveralOptionsIsSettled) {
         rc::success);
     EXPECT_EQ(optPostProcessOptions(input_), rc::success);
     EXPECT_EQ(options_.schedLogName, u"C:\\logs\\zarsched.log");
+    EXPECT_EQ(optShownValue(options_, OptionId::hsmLogName), u"C:\\logs\\zarhsm.log");
     EXPECT_FALSE(options_.deduplication);
     EXPECT_EQ(options_.resourceUtilization, 2);
     EXPECT_EQ(options_.diskBuffSize, 32u);
@@ -209,6 +247,10 @@ TEST_F(OptionsFiles, whatDependsOnSeveralOptionsIsSettled) {
 
     EXPECT_EQ(readUser("ERRORLOGMAX 10\nERRORLOGRETENTION 7\n"), rc::success);
     EXPECT_EQ(optPostProcessOptions(input_), rc::errorLogConflict);
+
+    EXPECT_EQ(optCheckRecallDaemons(options_), rc::success);
+    EXPECT_EQ(readUser("MINRECALLDAEMONS 30\nMAXRECALLDAEMONS 29\n"), rc::success);
+    EXPECT_EQ(optCheckRecallDaemons(options_), rc::recallDaemons);
 }
 
 // --- The block of replication servers ---

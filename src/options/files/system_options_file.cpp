@@ -1,6 +1,9 @@
-// "zar.sys": options for every server first, then one stanza for each server,
+// "zar.sys", and lists of lines like it: options for every server first, then one stanza for each server,
 // begun by its SERVERNAME line.
 #include <algorithm>
+#include <concepts>
+#include <span>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/text/strings.h"
@@ -15,20 +18,20 @@
 namespace zar {
 namespace {
 
-// What may stand before the first stanza.
-bool isGlobal(OptionId id) {
-    using enum OptionId;
-    static constexpr OptionId global[] = {
-        defaultServer,        migrateServer,          checkThresholds,       reconcileInterval,
-        candidatesInterval,   maxThresholdProc,       maxReconcileProc,      minRecallDaemons,
-        maxRecallDaemons,     migFileExpiration,      minMigFileSize,        maxMigrators,
-        maxCandProcs,         overlapRecall,          checkForOrphans,       hsmDistributedRecall,
-        kernelMessages,       hsmMaxRecallTapeDrives, replTcpServerAddress,  replTcpPort,
-        replServerName,       replServerGuid,         hsmBackendMode,        replSslPort,
-        afmSkipUncachedFiles, hsmExclusiveBreakTime,  hsmExclusiveWriteSize, hsmMigZeroBlockFiles,
-    };
-    return std::ranges::find(global, id) != std::end(global);
-}
+// What may stand before the first stanza. The first ones may do so in a list of lines, too.
+constexpr std::size_t globalInLists = 20;
+constexpr OptionId global[] = {
+    OptionId::defaultServer,         OptionId::migrateServer,          OptionId::checkThresholds,
+    OptionId::reconcileInterval,     OptionId::candidatesInterval,     OptionId::maxThresholdProc,
+    OptionId::maxReconcileProc,      OptionId::minRecallDaemons,       OptionId::maxRecallDaemons,
+    OptionId::migFileExpiration,     OptionId::minMigFileSize,         OptionId::maxMigrators,
+    OptionId::maxCandProcs,          OptionId::overlapRecall,          OptionId::checkForOrphans,
+    OptionId::hsmDistributedRecall,  OptionId::kernelMessages,         OptionId::hsmMaxRecallTapeDrives,
+    OptionId::hsmMigZeroBlockFiles,  OptionId::afmSkipUncachedFiles,   OptionId::replTcpServerAddress,
+    OptionId::replTcpPort,           OptionId::replServerName,         OptionId::replServerGuid,
+    OptionId::hsmBackendMode,        OptionId::replSslPort,            OptionId::hsmExclusiveBreakTime,
+    OptionId::hsmExclusiveWriteSize,
+};
 
 // With this back end there is no stanza to hold the log's options.
 bool isHsmLogOption(OptionId id) {
@@ -51,12 +54,15 @@ bool isServerName(std::u16string_view name) {
 }
 
 // Leaves the first stanza's line in `line`; nothing when there is no stanza.
-Rc readGlobalPart(OptionInput& input, ConfigFile& file, std::optional<FileLine>& line) {
+template <class Lines>
+Rc readGlobalPart(OptionInput& input, Lines& lines, std::optional<FileLine>& line) {
+    constexpr bool isFile = std::same_as<Lines, ConfigFile>;
+    constexpr std::span<const OptionId> allowed(global, isFile ? std::size(global) : globalInLists);
     bool logOptions = false;
-    for (; line && !opensStanza(*line); line = nextLine(file)) {
-        if (!line->option) return refuseLine(input, *line, rc::optionInvalid);
+    for (; line && !opensStanza(*line); line = nextLine(lines)) {
+        if (!line->option) return refuseLine(input, *line, isFile ? rc::optionInvalid : rc::stanzaExpected);
         const OptionId id = line->option->id;
-        if (!isGlobal(id) && !(logOptions && isHsmLogOption(id)))
+        if (std::ranges::find(allowed, id) == allowed.end() && !(logOptions && isHsmLogOption(id)))
             return refuseLine(input, *line, rc::stanzaExpected);
         if (id == OptionId::hsmBackendMode && StriCmp(line->value, u"KRVFREE") == 0) logOptions = true;
         if (processLine(input, *line).failed()) return refuseLine(input, *line, rc::optionInvalid);
@@ -64,9 +70,37 @@ Rc readGlobalPart(OptionInput& input, ConfigFile& file, std::optional<FileLine>&
     return rc::success;
 }
 
+// Quotes don't count in lists of lines.
+std::u16string withSingleBlanks(std::u16string_view value) {
+    std::u16string out;
+    for (const char16_t unit : value)
+        if (!optIsBlank(unit))
+            out += unit;
+        else if (!out.ends_with(u' '))
+            out += u' ';
+    return out;
+}
+
 void chooseServers(clientOptions& options, std::u16string_view firstStanza) {
     if (options.serverName.empty()) options.serverName = options.defaultServer;
     if (options.serverName.empty()) options.serverName = firstStanza;
+    const OptionField& migrateServer = *optGetOptionRow(OptionId::migrateServer)->field;
+    if (migrateServer.text(options).empty())
+        migrateServer.setText(options, options.defaultServer.empty() ? firstStanza : options.defaultServer);
+}
+
+// Leaves the stanza of SERVERNAME to be read next.
+Rc findStanza(OptionInput& input, auto& lines, std::optional<FileLine> line) {
+    if (line) chooseServers(input.options, serverOf(*line));
+    for (; line; line = nextLine(lines)) {
+        if (!opensStanza(*line)) continue;
+        const std::u16string server = serverOf(*line);
+        if (!isServerName(server)) return refuseLine(input, *line, rc::optionInvalid);
+        if (server == input.options.serverName) return rc::success;
+    }
+    input.error.option = input.options.serverName;
+    input.error.rc = rc::stanzaMissing;
+    return rc::stanzaMissing;
 }
 
 Rc readStanza(OptionInput& input, ConfigFile& file, PrescanOptions prescan) {
@@ -94,16 +128,26 @@ Rc optReadSystemFile(OptionInput& input, std::u16string_view name, PrescanOption
     const Meanwhile system(input.from, optionFrom::systemFile);
     std::optional<FileLine> line = nextLine(file);
     if (const Rc rc = readGlobalPart(input, file, line); rc.failed()) return rc;
-    if (line) chooseServers(options, serverOf(*line));
-    for (; line; line = nextLine(file)) {
-        if (!opensStanza(*line)) continue;
-        const std::u16string server = serverOf(*line);
-        if (!isServerName(server)) return refuseLine(input, *line, rc::optionInvalid);
-        if (server == options.serverName) return readStanza(input, file, prescan);
+    if (const Rc rc = findStanza(input, file, std::move(line)); rc.failed()) return rc;
+    return readStanza(input, file, prescan);
+}
+
+Rc optReadOptionLines(OptionInput& input, OptionLines& lines, KeepSource keepSource, Stanzas stanzas) {
+    const Meanwhile counted(input.from, keepSource == KeepSource::yes ? input.from : optionFrom::userFile);
+    const bool hasStanzas = stanzas == Stanzas::chosen;
+    const Meanwhile from(input.from, hasStanzas ? optionFrom::systemFile : input.from);
+    std::optional<FileLine> line;
+    if (hasStanzas) {
+        line = nextLine(lines);
+        if (const Rc rc = readGlobalPart(input, lines, line); rc.failed()) return rc;
+        if (const Rc rc = findStanza(input, lines, std::move(line)); rc.failed()) return rc;
     }
-    input.error.option = options.serverName;
-    input.error.rc = rc::stanzaMissing;
-    return rc::stanzaMissing;
+    while ((line = nextLine(lines)) && !(hasStanzas && opensStanza(*line))) {
+        const Rc rc = line->option ? processLine(input, *line, withSingleBlanks(line->value))
+                                   : refuseLine(input, *line, rc::optionInvalid);
+        if (rc.failed()) return rc;
+    }
+    return rc::success;
 }
 
 }  // namespace zar

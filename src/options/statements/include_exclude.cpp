@@ -165,6 +165,13 @@ std::uint32_t mxSysObjCode(IeMode mode, IeKind kind, std::u16string_view keyword
     return 0;
 }
 
+std::vector<std::u16string_view> mxSysObjWords(IeMode mode, IeKind kind) {
+    std::vector<std::u16string_view> words;
+    for (const SystemObjectWord& row : systemObjectWords)
+        if (row.mode == mode && row.kind == kind) words.push_back(row.word);
+    return words;
+}
+
 std::u16string_view mxSysObjName(std::uint32_t code) {
     for (const SystemObjectWord& row : systemObjectWords)
         if (row.code == code) return row.word;

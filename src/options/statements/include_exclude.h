@@ -39,6 +39,7 @@ struct ieDetails {
     bool keepSqlLog = false;           // INCLUDE.VMKRVVSS OPTIONS=KEEPSQLLOG
     std::uint32_t vssRetries = 0, nonVssRetries = 0;
     std::shared_ptr<ieImageOptions> imageOptions;
+    std::u16string words;  // that stand behind pattern and class, as they were typed: "SIZE=10M"
 };
 
 struct ieEntry {
@@ -147,5 +148,7 @@ void mxRemoveEntriesBySource(ieListAnchor& anchor, StatementOrigin origin);
 // "REGISTRY"; 0 for a word that statements of this kind and mode do not take.
 std::uint32_t mxSysObjCode(IeMode mode, IeKind kind, std::u16string_view keyword);
 std::u16string_view mxSysObjName(std::uint32_t code);
+// All that they take.
+std::vector<std::u16string_view> mxSysObjWords(IeMode mode, IeKind kind);
 
 }  // namespace zar

@@ -1,9 +1,14 @@
 // The first look at the user's options file: traces, logs, language and formats
 // have to be right before anything else is read or reported.
 #include "base/codes.h"
+#include "base/messages/languages.h"
+#include "base/text/words.h"
 #include "base/trace/trace.h"
+#include "options/files/default_names.h"
 #include "options/files/file_lines.h"
 #include "options/files/options_files.h"
+#include "options/table/option_defaults.h"
+#include "options/table/option_text.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
@@ -70,6 +75,27 @@ Rc optPrescanOptions(OptionInput& input, std::u16string_view name) {
     const Rc rc = optPrescanUserOptFile(input, name);
     if (rc.failed() || input.options.traceFile.empty()) return rc;
     return traceOpen(toUtf8(input.options.traceFile));
+}
+
+bool optReadLanguage(std::string& language, std::u16string_view name) {
+    language = psGetLocaleLanguage();
+    clientOptions options;
+    if (optInitOptions(options, ProgramType::backup).failed()) return false;
+    optSetDefaultLogNames(options);
+    OptionInput input(options);
+    ConfigFile file;
+    if (openOptionsFile(input, optUserFilePath(options, name), Unlocked::readAnyway, file).failed())
+        return false;
+    bool isKnown = true;
+    while (const std::optional<FileLine> line = nextLine(file)) {
+        if (!line->option || line->option->id != OptionId::language) continue;
+        std::u16string_view value = line->value;
+        const std::u16string_view word = StrGetToken(value);
+        const std::string code = word.size() == 3 ? toUtf8(word) : std::string(optLookupLanguage(word));
+        isKnown = !code.empty();
+        if (isKnown) language = code;
+    }
+    return isKnown;
 }
 
 }  // namespace zar

@@ -104,6 +104,22 @@ void showLine(std::FILE* output, std::u16string_view label, std::u16string_view 
     pkFwprintf(output, u"%24s: %s\n", label, value);
 }
 
+// A machine lies in no folder, though its name is compiled like one's.
+std::u16string typedName(const ieEntry& entry) {
+    constexpr std::u16string_view anywhere = u"*\\...\\";
+    const std::u16string text = mxEntryText(entry);
+    const bool isMachine = entry.kind == IeKind::vmDisk && text.starts_with(anywhere);
+    return isMachine ? text.substr(anywhere.size()) : text;
+}
+
+std::u16string wordsBehind(const ieEntry& entry) {
+    const ieDetails& details = entry.details();
+    std::u16string words = entry.kind == IeKind::vmDisk ? utQuoteIfBlank(details.name) : std::u16string();
+    for (const std::u16string* const next : {&details.mgmtClass, &details.words})
+        if (!next->empty()) words.append(words.empty() ? u"" : u" ").append(*next);
+    return words;
+}
+
 // The system leaves out places of its own, and most machines have few of them.
 bool isHere(std::u16string_view pattern) {
     std::string path = mxTypedPattern(pattern);
@@ -232,7 +248,7 @@ std::vector<std::string> mxTypedStatements(const clientOptions& options, IeMode 
         for (const ieFsEntry& entry : statements->fsList) add(entry.sourceId, entry.fs, {});
     for (const ieEntry& entry : kind == IeKind::size ? statements->sizeList : statements->fileList)
         if (entry.mode == mode && entry.kind == kind)
-            add(entry.sourceId, mxEntryText(entry), entry.details().mgmtClass);
+            add(entry.sourceId, typedName(entry), wordsBehind(entry));
     std::ranges::reverse(typed);  // the last one read decides first
     return typed;
 }
@@ -278,7 +294,7 @@ void mxShowPattern(std::u16string_view pattern, std::FILE* output) {
     if (const Rc rc = mxCompile(optTypedPattern(pattern), compiled); rc.failed())
         mxTellOfPattern(rc);
     else
-        nlFprintf(output, 11438, mxDisplayPattern(compiled));
+        nlFprintf(output, 11438, mxTypedPattern(mxDisplayPattern(compiled)));
 }
 
 void mxShowEntryOptions(const ieEntry& entry, std::FILE* output) {
@@ -286,6 +302,7 @@ void mxShowEntryOptions(const ieEntry& entry, std::FILE* output) {
         showLine(output, u"MC NAME",
                  entry.details().mgmtClass.empty() ? notEntered : entry.details().mgmtClass);
     if (entry.kind == IeKind::size) showLine(output, u"SIZE", utFormatUInt64(entry.details().size));
+    if (entry.kind == IeKind::vmDisk) showLine(output, u"DISK", entry.details().name);
     const std::vector<ValueLine> values = optionValues(entry);
     if (values.empty() && takesOptionWords(entry.kind)) showLine(output, u"OPTIONS", u"<not entered>.");
     for (const ValueLine& line : values) showLine(output, line.shown, line.value);

@@ -77,6 +77,7 @@ private:
     Rc readClass();
     Rc readRetries();
     Rc readOptions();
+    void keepWord();
     Rc splitVapp();
     void nameWholeVolume();
 
@@ -237,6 +238,7 @@ Rc Statement::readRetries() {
     for (const std::u16string_view name : names) {
         if (word_.empty()) return rc::invalidParameter;
         if (const Rc rc = mxSetOptionValue(words_, name, word_); rc.failed()) return rc;
+        keepWord();
         if (const Rc rc = nextWord(); rc.failed()) return rc;
     }
     return rc::success;
@@ -253,9 +255,16 @@ Rc Statement::readOptions() {
             ZAR_TRACE(TR_INCLEXCL, "mxIECallBack(): call to mxParseOptionValues() returned %d.\n", rc);
             return rc;
         }
+        keepWord();
         if (const Rc rc = nextWord(); rc.failed()) return rc;
     }
     return rc::success;
+}
+
+void Statement::keepWord() {
+    std::u16string& words = entry_.editDetails().words;
+    if (!words.empty()) words += u' ';
+    words += word_.find_first_of(u"\"'") == npos ? utQuoteIfBlank(word_) : std::u16string(word_);
 }
 
 // The three names of a virtual application lie on one level of the pattern.

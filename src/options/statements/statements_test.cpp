@@ -375,6 +375,27 @@ TEST_F(Statements, ofBackupsTravelAsLines) {
     EXPECT_EQ(mxStatementLines(options_), typed);
 }
 
+TEST_F(Statements, areTypedAgainWithAllTheirWords) {
+    struct {
+        const char16_t* line;
+        IeMode mode;
+        IeKind kind;
+        const char* typed;
+    } const cases[] = {
+        {u"INCLUDE.SIZE *.iso BIG SIZE=10M", IeMode::include, IeKind::size, "/.../*.iso BIG SIZE=10M"},
+        {u"EXCLUDE.VMDISK web \"Hard Disk 2\"", IeMode::exclude, IeKind::vmDisk, "web \"Hard Disk 2\""},
+        {u"INCLUDE.VMSNAPSHOTATTEMPTS web 2 1", IeMode::include, IeKind::snapshotRetry, "web 2 1"},
+        {u"EXCLUDE.DEDUP *.zip IEOBJTYPE=IMAGE", IeMode::exclude, IeKind::dedup, "/.../*.zip IEOBJTYPE=IMAGE"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(optSetOptionText(input_, c.line, optionSource::file), rc::success) << toUtf8(c.line);
+        const std::vector<std::string> typed = mxTypedStatements(options_, c.mode, c.kind);
+        ASSERT_EQ(typed.size(), 1u);
+        EXPECT_TRUE(typed[0].ends_with(c.typed)) << typed[0];
+        EXPECT_EQ(typed[0] == c.typed, c.kind == IeKind::vmDisk || c.kind == IeKind::snapshotRetry);
+    }
+}
+
 TEST_F(Statements, areFoundInAnOptionsFile) {
     struct {
         const char16_t *line, *name, *pattern;

@@ -15,6 +15,7 @@ Rc optImgDomainCallback(OptionValue& value);
 Rc optNasDomainCallback(OptionValue& value);
 Rc optSnapDomainCallback(OptionValue& value);
 Rc optVmListCallback(OptionValue& value);
+Rc optDomNodeCallback(OptionValue& value);
 
 Rc optNodeNameCallback(OptionValue& value);
 Rc optVirtualNodeNameCallback(OptionValue& value);
@@ -37,6 +38,7 @@ Rc optSnapshotFsIdleWaitCallback(OptionValue& value);
 
 Rc optSnapshotCmdCallback(OptionValue& value);
 Rc optScheduleCmdCallback(OptionValue& value);
+Rc optSchedCmdExceptionCallback(OptionValue& value);
 
 Rc optErrorLogNameCallback(OptionValue& value);
 Rc optLogRetentionCallback(OptionValue& value);

@@ -90,6 +90,9 @@ std::string_view sourceLabel(std::uint16_t setBy) {
 std::u16string number(std::int64_t value) {
     return utInsertSeparators(std::to_string(value));
 }
+std::u16string plainNumber(std::int64_t value) {
+    return toUtf16(std::to_string(value));
+}
 std::u16string_view yesNo(bool value) {
     return value ? u"Yes" : u"No";
 }
@@ -197,13 +200,19 @@ void forEachDomainLine(std::string_view label, const NameList& names, auto show)
     for (const std::u16string& name : names) show(label, std::u16string_view(name));
 }
 
+// With quotes where readers need them; there are two kinds.
+std::u16string asOneWord(std::u16string_view text) {
+    const bool isPlain = text.find_first_of(u" \t") == text.npos && text.find_first_of(u"\"'") != 0;
+    const std::u16string_view quote = isPlain ? u"" : text.find(u'"') == text.npos ? u"\"" : u"'";
+    return std::u16string(quote).append(text).append(quote);
+}
+
 // Names as they are typed, one after the other.
 void appendNames(std::u16string& list, std::span<const std::u16string> names, std::u16string_view before) {
     for (const std::u16string& name : names) {
         const std::u16string typed = toUtf16(typedPathOf(name));
-        const std::u16string_view quote = typed.find(u' ') == typed.npos ? u"" : u"\"";
         if (!list.empty()) list += u' ';
-        list.append(before).append(quote).append(typed).append(quote);
+        list += asOneWord(std::u16string(before) + typed);  // the quotes hold the minus, too
     }
 }
 
@@ -248,6 +257,16 @@ std::u16string typedMethod(CommMethod method) {
     return word;
 }
 
+std::u16string typedWait(std::uint32_t milliseconds) {
+    return milliseconds % 1000 == 0 ? plainNumber(milliseconds / 1000) + u's' : plainNumber(milliseconds) + u"ms";
+}
+
+// Whether a text with blanks needs quotes to be read as one.
+bool isOneWord(const OptionRow& row) {
+    return row.reading.form != OptionForm::plainText && row.reading.form != OptionForm::slashText &&
+           row.reading.callback != optVmListCallback;
+}
+
 std::u16string typedDays(const LogRetention& kept) {
     if (kept.days == LogRetention::forever) return u"n";
     return toUtf16(std::to_string(kept.days) + (kept.savePruned ? ",s" : ""));
@@ -269,10 +288,11 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
             std::u16string name = row->field->text(options);
             return name.empty() ? u"DEFAULT" : name;
         }
-        case schedCmdException: {
-            const std::u16string commands = row->field->text(options);
-            return commands.empty() ? std::u16string(notSpecified) : commands;
-        }
+        case schedCmdException:
+            return options.schedCmdExceptions.empty() ? std::u16string(notSpecified)
+                                                      : shownNames(options.schedCmdExceptions);
+        case domNode:
+            return shownNames(options.domNodes);
         case managedServices:
             return shownWords(*row, options, u"none");
         case hsmLogEventFlags:
@@ -303,9 +323,9 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
         case replTcpServerAddress:
             return shownServers(options, [](const ReplServer& server) { return server.address; });
         case replTcpPort:
-            return shownServers(options, [](const ReplServer& server) { return number(server.tcpPort); });
+            return shownServers(options, [](const ReplServer& server) { return plainNumber(server.tcpPort); });
         case replSslPort:
-            return shownServers(options, [](const ReplServer& server) { return number(server.sslPort); });
+            return shownServers(options, [](const ReplServer& server) { return plainNumber(server.sslPort); });
         case replServerGuid:
             return shownServers(options, [](const ReplServer& server) { return server.guid; });
         case myReplicationServer:
@@ -343,20 +363,21 @@ std::u16string optTypedValue(const clientOptions& options, OptionId id) {
         case schedLogRetention:
             return typedDays(options.schedLogRetention);
         case snapshotFsIdleWait: {
-            const std::uint32_t wait = options.snapshotFsIdleWait.wait;
-            return toUtf16(wait % 1000 == 0 ? std::to_string(wait / 1000) + "s"
-                                            : std::to_string(wait) + "ms");
+            const SnapshotFsIdleWait& idle = options.snapshotFsIdleWait;
+            return typedWait(idle.wait) + (idle.minimumGiven ? u',' + typedWait(idle.minimum) : u"");
         }
         default:
             break;
     }
     const OptionRow* const row = optGetOptionRow(id);
+    if (row && row->field->kind == OptionField::Kind::text && isOneWord(*row))
+        return asOneWord(toUtf16(typedPathOf(optShownValue(options, id))));
     if (!row || row->field->kind != OptionField::Kind::number) return optShownValue(options, id);
     const bool isBuffer = id == tcpBuffSize || id == tcpSendBuffSize || id == tcpWindowSize;
     const bool isPortOfOther = id == tcpAdminPort && options.tcpAdminPort == 0;
     const std::int64_t unit = isBuffer ? 1024 : row->reading.unit,
                        stored = isPortOfOther ? options.tcpPort : row->field->number(options);
-    return toUtf16(std::to_string((stored + unit - 1) / unit));
+    return plainNumber((stored + unit - 1) / unit);
 }
 
 std::vector<std::u16string> optLinesOf(const clientOptions& options, std::uint8_t way) {

@@ -64,8 +64,35 @@ TEST_F(OptionDisplay, showsListsAsTheyAreTyped) {
     const auto typed = [&](const char* folder) { return toUtf16(machine_.linuxPath(folder)); };
     EXPECT_EQ(optShownValue(options_, OptionId::domain),
               u"ALL-LOCAL \"" + typed("my docs") + u"\" -" + typed("tmp"));
+    set(u"DOMAIN \"-C:\\old things\"", optionSource::file);
+    EXPECT_TRUE(optShownValue(options_, OptionId::domain).ends_with(u" \"-" + typed("old things") + u"\""));
     EXPECT_EQ(optShownValue(options_, OptionId::replServerName), u"A B");
     EXPECT_EQ(optShownValue(options_, OptionId::domainImage), u"");
+}
+
+// What "query options" shows can be copied into an options file.
+TEST_F(OptionDisplay, typesValuesAsTheyAreRead) {
+    struct {
+        const char16_t* line;
+        OptionId id;
+        const char16_t* typed;
+    } const cases[] = {
+        {u"NODENAME 'a b'", OptionId::nodeName, u"\"A B\""},
+        {u"POSTSNAPSHOTCMD 'echo \"a b\"'", OptionId::postSnapshotCmd, u"'echo \"a b\"'"},
+        {u"SNAPSHOTFSIDLEWAIT 2,500ms", OptionId::snapshotFsIdleWait, u"2s,500ms"},
+        {u"SNAPSHOTFSIDLEWAIT 3s", OptionId::snapshotFsIdleWait, u"3s"},
+        {u"REPLSERVERNAME r", OptionId::replServerName, u"r"},
+        {u"REPLTCPPORT 22110", OptionId::replTcpPort, u"22110"},
+        {u"DOMNODE one", OptionId::domNode, u"one"},
+        {u"DOMNODE \"two three\"", OptionId::domNode, u"one \"two three\""},
+        {u"DOMNODE ONE", OptionId::domNode, u"one \"two three\""},
+        {u"SCHEDCMDEXCEPTION a", OptionId::schedCmdException, u"a"},
+        {u"SCHEDCMDEXCEPTION a", OptionId::schedCmdException, u"a a"},
+    };
+    for (const auto& c : cases) {
+        set(c.line, optionSource::file);
+        EXPECT_EQ(toUtf8(optTypedValue(options_, c.id)), toUtf8(c.typed)) << toUtf8(c.line);
+    }
 }
 
 TEST_F(OptionDisplay, writesNothingUnlessConfigIsTraced) {

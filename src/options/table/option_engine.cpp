@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/codes.h"
+#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/option_ids.h"
@@ -96,7 +97,8 @@ Rc readText(OptionValue& value) {
     }
     if (reading.upperCase) StrUprAscii(text);
 
-    const auto length = static_cast<std::int64_t>(text.size());
+    const bool isSecret = value.row.field->kind == OptionField::Kind::secret;  // which counts as it travels
+    const auto length = static_cast<std::int64_t>(isSecret ? toUtf8(text).size() : text.size());
     if (reading.maximum && (length < reading.minimum || length > reading.maximum)) return rc::optionInvalid;
     if (reading.form == OptionForm::directory) {
         if (text.starts_with(u' ')) return rc::optionInvalid;

@@ -1,16 +1,22 @@
 #include "options/table/option_messages.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 #include <vector>
 
+#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/codes.h"
+#include "options/statements/include_exclude.h"
+#include "options/statements/statement_display.h"
+#include "options/table/option_callbacks.h"
 #include "options/table/option_text.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/option_ids.h"
@@ -34,8 +40,7 @@ constexpr MessageOfCode whole[] = {
 // These name the file.
 constexpr MessageOfCode ofFile[] = {{401, 990}, {406, 1035}, {4322, 2191}};
 // These explain the line that was shown.
-constexpr MessageOfCode ofLine[] = {{148, 1041}, {149, 1042}, {400, 1038}, {402, 1043}, {408, 1219},
-                                    {410, 1037}, {411, 1039}, {411, 1040}, {412, 1040}, {420, 297}};
+constexpr MessageOfCode ofLine[] = {{400, 1038}, {402, 1043}, {407, 26300}, {408, 1219}, {410, 1037}, {420, 297}};
 
 template <std::size_t size>
 const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
@@ -74,11 +79,23 @@ constexpr std::pair<OptionId, std::string_view> valuesOfOwnKind[] = {
     {OptionId::numberFormat, "is a number from 1 to 6"},
     {OptionId::errorLogRetention, "is a number of days or n; with 7,s older lines go to zarerlog.pru"},
     {OptionId::schedLogRetention, "is a number of days or n; with 7,s older lines go to zarsched.pru"},
+    {OptionId::excludeDedup, "is a pattern; IEOBJTYPE=FILE, IMAGE, SYSTEMSTATE, SYSTEMOBJECT or ASR may follow"},
+    {OptionId::includeDedup, "is a pattern; IEOBJTYPE=FILE, IMAGE, SYSTEMSTATE, SYSTEMOBJECT or ASR may follow"},
+    {OptionId::excludeSystemService, "is the name of one service, and never ALL"},
+    {OptionId::includeFsNas, "is a file space; a class and TOC=YES, NO or PREFERRED may follow"},
+    {OptionId::includeImage,
+     "is a folder; a class and options may follow, of which DYNAMICIMAGE can be NO alone: /home DYNAMICIMAGE=NO"},
+    {OptionId::includeVapp, "is three names with :: between them: SITE::SHOP::WEB"},
+    {OptionId::includeVmKrvVss, "is a machine's name; OPTIONS=KEEPSQLLOG may follow"},
+    {OptionId::includeVmSnapshotAttempts,
+     "is a machine's name, and how often a snapshot is tried with its programs standing still, and without: up "
+     "to 10 times each, and not 0 both: web 2 1"},
     {OptionId::includeFs, "is a folder with options behind it: /home SNAPSHOTPROVIDERFS=VSS"},
     {OptionId::includeSize, "is a pattern, a management class and a size: /.../* BIG SIZE=10M"},
     {OptionId::language, "is enu: messages are in English alone"},
     {OptionId::memoryEfficientBackup, "is yes, no or diskcachemethod"},
     {OptionId::snapshotFsIdleWait, "is a time up to 999, such as 2s or 500ms"},
+    {OptionId::password, "is a text of at most 64 letters; one such as \u00e4 counts as two"},
 };
 
 // "DOMAIN ~/My pictures": two names, of which there is none, and one with a blank that is there. That in
@@ -123,6 +140,22 @@ bool tellWhatFits(const OptionError& error) {
     return meant;
 }
 
+// "is a, b or c"
+std::string oneOf(std::span<const std::u16string_view> words) {
+    std::string text = "is ";
+    for (std::size_t i = 0; i < words.size(); ++i) {
+        if (i != 0) text += i + 1 == words.size() ? " or " : ", ";
+        text += toUtf8(words[i]);
+    }
+    return text;
+}
+
+// What a statement about the state of the machine can name.
+std::vector<std::u16string_view> systemObjectsOf(const OptionReading& reading) {
+    if (reading.callback != mxIECallBack) return {};
+    return mxSysObjWords(static_cast<IeMode>(reading.minimum), static_cast<IeKind>(reading.maximum));
+}
+
 }  // namespace
 
 void clcOptionErrorMessage(const OptionError& error) {
@@ -132,10 +165,13 @@ void clcOptionErrorMessage(const OptionError& error) {
         nlPrintf(file->message, error.file);
     } else if (error.rc == rc::clusterNameUnreadable) {
         nlPrintf(1482, psGetClusterInitRc());
+    } else if (const Machine* const machine = current<Machine>();
+               error.rc == rc::registryDamaged && machine) {
+        nlPrintf(26302, machine->file("registry"));
     } else {
         nlPrintf(1036, typedPathOf(error.file), error.lineNumber, error.line);
         if (error.rc == rc::optionSource) return nlPrintf(17600, error.option);
-        if (tellWhatFits(error)) return;
+        if (mxTellOfPattern(error.rc) || tellWhatFits(error)) return;
         for (const MessageOfCode& row : ofLine)
             if (row.rc == error.rc.number()) nlPrintf(row.message);
     }
@@ -167,18 +203,18 @@ std::string optAllowedValues(const OptionRow& option) {
     if (!row) return "can't have this value";
     const OptionReading& reading = row->reading;
     if (!reading.keywords.empty()) {
-        std::vector<const OptionKeyword*> different;  // one of the words that mean the same
+        std::vector<OptionKeyword> different;  // one of the words that mean the same
         for (const OptionKeyword& keyword : reading.keywords)
             if (std::ranges::find(different, keyword.value, &OptionKeyword::value) == different.end())
-                different.push_back(&keyword);
-        std::string words;
-        for (const OptionKeyword* const keyword : different) {
-            if (!words.empty()) words += keyword == different.back() ? " or " : ", ";
-            words += toUtf8(keyword->word);
-        }
-        StrLwrAscii(words);
-        return "is " + words;
+                different.push_back(keyword);
+        std::vector<std::u16string_view> words;
+        for (const OptionKeyword& keyword : different) words.push_back(keyword.word);
+        std::string text = oneOf(words);
+        StrLwrAscii(text);
+        return text;
     }
+    if (const std::vector<std::u16string_view> objects = systemObjectsOf(reading); !objects.empty())
+        return oneOf(objects);
     if (reading.form == OptionForm::yesNo) return "is yes or no";
     if (reading.form == OptionForm::optionalYesNo || reading.form == OptionForm::given)
         return "is given without a value";

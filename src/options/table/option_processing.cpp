@@ -235,6 +235,12 @@ Rc optCheckLogs(const clientOptions& options) {
     return rc::success;
 }
 
+Rc optCheckRecallDaemons(const clientOptions& options) {
+    const auto number = [&](OptionId id) { return optGetOptionRow(id)->field->number(options); };
+    return number(OptionId::minRecallDaemons) > number(OptionId::maxRecallDaemons) ? rc::recallDaemons
+                                                                                   : rc::success;
+}
+
 Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_view name, std::uint16_t source,
                      PrescanOptions prescan) {
     const Meanwhile counted(input.source, source == optionSource::byName ? optionSource::file : source);

@@ -51,6 +51,8 @@ void optPostProcessAdminOptions(clientOptions& options);
 
 // A log either wraps at a size or loses its old lines: rc::errorLogConflict and its neighbours.
 Rc optCheckLogs(const clientOptions& options);
+// rc::recallDaemons when MINRECALLDAEMONS is above MAXRECALLDAEMONS.
+Rc optCheckRecallDaemons(const clientOptions& options);
 
 // Sorted without regard to case, each text once.
 void optSortUniqueList(std::vector<std::u16string>& texts);

@@ -1,15 +1,18 @@
 #include <algorithm>
-#include <optional>
+#include <mutex>
+#include <set>
 
 #include "archive/archive_backup.h"
+#include "backup/backup_kind.h"
+#include "backup/transactions/transaction_item.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "options/policy/policy_object.h"
 #include "platform/files/files.h"
-#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -84,19 +87,41 @@ bool mayRemove(Console& console, const CommandLine& line) {
     return false;
 }
 
-// How long archives of today stay. Empty while no server has said it.
-std::string lastDay(const SessionObject& session, std::string_view className) {
-    const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr;
-    if (!policy) return {};
-    const auto named = std::ranges::find(policy->classes, toUtf16(asciiUpper(className)), &MgmtClass::name);
-    const std::optional<MgmtClass> wanted =
-        named != policy->classes.end() ? std::optional(*named) : policy->defaultClass;
-    if (!wanted || !wanted->archive || wanted->archive->retentionInit == 1) return {};
-    const std::uint16_t days = wanted->archive->retainVersion;
-    return days == 0xFFFF ? "for ever"
-                          : "until " + dateToStrings(dateAddDays(dateGetCurrent(), days)).date +
-                                "; the manual tells how to keep them longer";
-}
+// How long the archives of a run stay, by the classes that its files were bound to.
+class KeptDays final : public ObjectFollower {
+public:
+    KeptDays() { current<BackupKinds>()->followers.push_back(this); }
+    ~KeptDays() override { std::erase(current<BackupKinds>()->followers, this); }
+    KeptDays(const KeptDays&) = delete;
+    KeptDays& operator=(const KeptDays&) = delete;
+
+    void committed(txnConCtx&, const funcSpecInfo&, const TxnItem& item, BackupEvent&) override {
+        const std::lock_guard lock(mutex_);
+        if (!objectType::isDirectory(item.attrib.type)) add(item.attrib.mgmtClass.get());
+    }
+    // Empty where nothing here was bound.
+    std::string text() const {
+        const auto day = [](std::uint16_t days) {
+            return days == forEver ? "for ever"
+                                   : "until " + dateToStrings(dateAddDays(dateGetCurrent(), days)).date;
+        };
+        if (days_.empty()) return {};
+        std::string text = day(*days_.begin());
+        if (days_.size() > 1) text += ", by other classes " + day(*days_.rbegin());
+        return *days_.begin() == forEver ? text : text + "; the manual tells how to keep them longer";
+    }
+
+private:
+    static constexpr std::uint16_t forEver = 0xFFFF;
+
+    void add(const MgmtClass* mgmtClass) {
+        const bool hasDay = mgmtClass && mgmtClass->archive && mgmtClass->archive->retentionInit != 1;
+        if (hasDay) days_.insert(mgmtClass->archive->retainVersion);
+    }
+
+    std::mutex mutex_;
+    std::set<std::uint16_t> days_;
+};
 
 }  // namespace
 
@@ -115,16 +140,12 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
                                                 .withoutDirectories = line.options.has(u"V2ARCHIVE")};
     };
     if (!mayRemove(console, line)) return rc::abortedByUser;
-    std::string kept;
-    const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
-        kept = lastDay(*session, toUtf8(optGetCurrentOptions()->archMc));
-        return Rc();
-    };
+    const KeptDays days;
     std::uint32_t archived = 0;  // also when something else has failed
-    BackupCommand command{RequestType::archive, RunKind::archive, choose, prepare};
+    BackupCommand command{RequestType::archive, RunKind::archive, choose};
     command.archived = &archived;
     const Rc rc = runBackup(client, console, line, command);
-    if (archived > 0 && !kept.empty() && wantedDetail() != Detail::quiet)
+    if (const std::string kept = days.text(); archived > 0 && !kept.empty() && wantedDetail() != Detail::quiet)
         console.say(formatNarrow("%-17s %s", "Kept:", kept));
     return rc;
 }

@@ -3,9 +3,11 @@
 #include <filesystem>
 #include <functional>
 #include <iterator>
+#include <mutex>
 #include <system_error>
 
 #include "backup/backup_controller.h"
+#include "backup/backup_kind.h"
 #include "backup/walk/awaited_objects.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/earlier_backups.h"
@@ -28,6 +30,7 @@
 #include "image/image_object.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
+#include "options/policy/policy_binding.h"
 #include "options/statements/domain_names.h"
 #include "options/statements/patterns.h"
 #include "options/statements/statement_display.h"
@@ -522,7 +525,40 @@ static Rc openGiven(Console& console, const CommandLine& line, const std::vector
     return TransWin32Err(error);
 }
 
+namespace {
+
+struct OfOperand {
+    std::u16string path;
+};
+
+// Hears which operands are stored whole, whatever becomes of the others.
+class SavedOperands final : public RequestStep {
+public:
+    explicit SavedOperands(std::vector<std::u16string>* saved) : saved_(saved) {
+        if (saved_) current<BackupKinds>()->steps.push_back(this);
+    }
+    ~SavedOperands() override {
+        if (saved_) std::erase(current<BackupKinds>()->steps, this);
+    }
+    SavedOperands(const SavedOperands&) = delete;
+    SavedOperands& operator=(const SavedOperands&) = delete;
+
+    void noted(txnConCtx&, const funcSpecInfo& funcSpec) override {
+        const OfOperand* const operand = funcSpec.request.extras.find<OfOperand>();
+        if (!operand || funcSpec.failCount != 0) return;
+        const std::lock_guard lock(mutex_);
+        saved_->push_back(operand->path);
+    }
+
+private:
+    std::mutex mutex_;
+    std::vector<std::u16string>* const saved_;
+};
+
+}  // namespace
+
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
+    const SavedOperands savedOperands(command.saved);
     endKilledRestores(console);
     if (line.operands.empty() && command.requests.empty() && !line.options.has(u"FILELIST"))
         if (const Rc rc = leaveOutOfDomain(); rc.failed()) return rc;
@@ -625,6 +661,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         const bool isLink = std::ranges::find(followed.paths, operand) != followed.paths.end();
         Rc rc = requestFor(isLink ? operand + u'\\' : operand, !line.operands.empty(), command.type, request);
         request.noBaseDir |= isLink;
+        request.extras.get<OfOperand>().path = operand;
         std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();
         all.insert(all.begin(), std::move(request));
         for (baSpec& one : all)
@@ -725,6 +762,14 @@ static Rc withDisks(Client& client, Console& console, const CommandLine& line,
     return failure.result();
 }
 
+// Nothing of it was stored.
+static bool isLeftOut(const std::u16string& folder) {
+    BindRules rules;
+    rules.statements = statementsOf(*optGetCurrentOptions());
+    const std::string path = typedPathOf(withoutEnd(folder));  // statements know drives, and no shares
+    return pbStatementExcludingDir(rules, windowsPathOf(path)).has_value();
+}
+
 static bool isOfWholeFolders(const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const bool isCut = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0 && !options->subdir;
@@ -764,11 +809,15 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     if (!line.options.has(u"BACKUPDESTINATION"))
         return withDisks(client, console, line, [&] {
             const dsDate begun = dateGetCurrent();
-            const Rc rc = runBackup(client, console, line, command);
+            std::vector<std::u16string> saved;
+            BackupCommand noting = command;
+            noting.saved = &saved;
+            const Rc rc = runBackup(client, console, line, noting);
             // Without room or a key nothing may have been stored, though the run came to its end.
             const GlobalRC* const told = globalRC();
-            const bool isStored = rc.ok() && (!told || told->getMax() < 8);
-            if (isStored && isOfWholeFolders(line)) noteBackup(client.store(), operandsOf(line), begun);
+            if (rc.ok() && (!told || told->getMax() < 8)) saved = operandsOf(line);
+            std::erase_if(saved, isLeftOut);
+            if (isOfWholeFolders(line)) noteBackup(client.store(), saved, begun);
             return rc;
         });
     return backUpTwice(client, console, line, command);

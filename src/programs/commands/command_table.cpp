@@ -349,13 +349,18 @@ constexpr Command table[] = {
     {"query options", "[NAME...]", in::queryOptions,
      "Shows the options that differ from their defaults, or one with the values that it takes.\n"
      "  -detail                all options\n",
-     queryOptions},
-    {"query inclexcl", "", in::queryOptions,
-     "Shows what is included and excluded, in the order that counts. Lines in zar.opt say it:\n"
+     queryOptions, true},
+    {"query class", "", in::others,
+     "Lists the classes that INCLUDE lines, DIRMC and ARCHMC can name, and how many versions of a file\n"
+     "each keeps for how long. Whoever runs the server makes them, or 'server.opt' beside the backups.\n",
+     queryClasses, true},
+    {"query inclexcl", "[PATTERN...]", in::queryOptions,
+     "Shows what is included and excluded, in the order that counts, or what a pattern stands for.\n"
+     "Lines in zar.opt say it:\n"
      "  EXCLUDE.DIR node_modules   leaves out folders of this name, wherever they are\n"
      "  EXCLUDE *.tmp              leaves out files with this ending\n"
      "  INCLUDE ~/letters/a.tmp    behind it: this one is backed up\n",
-     queryInclExcl},
+     queryInclExcl, true},
     {"query writers", "[WRITER]", in::others,
      "Shows what is backed up in order as a whole, and its files:\n"
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
@@ -538,11 +543,17 @@ constexpr Command table[] = {
      "  -type=key              the key of encrypted backups: another one for new ones\n"
      "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
      "  -type=filer            a file server that compares snapshots\n"
+     "  -type=svm              a storage virtual machine, by its file server and its name; its own login\n"
+     "                         is stored with -type=filer\n"
      "  -type=guest            a virtual machine: a login in it, for what backups do there; ALLVM is all\n"
      "  -type=domain           an administrator of Windows machines, who lets others bring their files back\n"
      "  -type=vm               the manager of virtual machines that VMCHOST names\n"
      "  zarc set password -type=guest web anna\n",
      setPassword},
+    {"delete password", "SYSTEM", in::setPassword,
+     "Forgets the login that 'set password' has stored for a system, with the same -type.\n"
+     "  zarc delete password -type=guest web\n",
+     deletePassword},
     {"trace", "PID [enable [FILE [CLASS...]] | disable]", in::others,
      "Asks a zarc that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
      "  zarc trace 4711 enable               from now on it writes down each step\n"

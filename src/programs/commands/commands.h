@@ -53,10 +53,10 @@ CommandFunction restore, restoreImage, restoreMachine, restoreGroup, restoreSyst
 CommandFunction deleteArchive, deleteBackup, deleteImage, deleteVm, deleteFileSpace, deleteWriterBackup,
     expire, holdArchive, releaseArchive, activateArchive;
 CommandFunction check, checkMachines, scanMachines, exposeForeign, exposeMachine, exposeLocal, unexpose,
-    grantMachine, grantAccess, revokeAccess, setPassword, traceProcess;
+    grantMachine, grantAccess, revokeAccess, setPassword, deletePassword, traceProcess;
 CommandFunction queryCapacity, queryLocal, queryGroups, queryVmBackup, queryWriterBackup, queryRestores,
     queryBackup, queryImage, queryArchive, queryFileSpaces, querySession, queryOptions, queryDirectoryObjects,
-    querySystemState, queryWriters, queryInclExcl, queryBackupSet, queryAccess, queryMachines, queryCache,
+    querySystemState, queryWriters, queryInclExcl, queryClasses, queryBackupSet, queryAccess, queryMachines, queryCache,
     queryCluster, queryPlugins, queryRunning;
 
 CommandFunction asksForAgent;        // in place of what only another machine can do, when none was named

@@ -1,4 +1,7 @@
 // Passwords that this machine keeps: its own at the server, and those of other systems that it asks.
+#include <algorithm>
+#include <iterator>
+
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/text/format.h"
@@ -9,6 +12,7 @@
 #include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "reduction/key_ring.h"
+#include "session/prompts.h"
 #include "session/session.h"
 #include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
@@ -25,9 +29,24 @@ struct OtherSystem {
 };
 constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
                                         {u"FILER", StoredKind::filer},
+                                        {u"SVM", StoredKind::storageVm},
                                         {u"GUEST", StoredKind::vmGuest},
                                         {u"DOMAIN", StoredKind::domain},
                                         {u"VM", StoredKind::vmManager}};
+
+const OtherSystem* systemOf(const CommandLine& line) {
+    const std::u16string type = toUtf16(line.options.value(u"TYPE"));
+    const auto* const found = std::ranges::find_if(
+        otherSystems, [&](const OtherSystem& one) { return StriCmp(type, one.type) == 0; });
+    return found == std::end(otherSystems) ? nullptr : found;
+}
+
+// Under this name its login is stored.
+std::u16string storedNameOf(const OtherSystem& system, const std::string& typed) {
+    std::u16string name = toUtf16(typed);
+    if (system.kind != StoredKind::filer) StrUpr(name);
+    return name;
+}
 
 Rc setOwnPassword(Client& client, Console& console) {
     // Asked before a session is: that would begin backups where there are none.
@@ -39,7 +58,7 @@ Rc setOwnPassword(Client& client, Console& console) {
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
     const std::string name = toUtf8(session->attr.names.authorizingNode());
-    const std::optional<Secret> typed = console.askNewSecret("New password of " + name + ":");
+    const std::optional<Secret> typed = console.askNewSecret("New password of " + name + ":", longestPassword);
     if (!typed && !console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
     if (!typed) return rc::abortedByUser;
     Rc rc = pswdFGetPassword(*session);  // the old one, as it is stored
@@ -76,23 +95,36 @@ Rc setPassword(Client& client, Console& console, const CommandLine& line) {
     const std::string type = line.options.value(u"TYPE");
     if (type.empty() && line.operands.empty()) return setOwnPassword(client, console);
     if (StriCmp(type, "KEY") == 0 && line.operands.empty()) return setEncryptionKey(client, console);
-    const OtherSystem* system = nullptr;
-    for (const OtherSystem& one : otherSystems)
-        if (StriCmp(toUtf16(type), one.type) == 0) system = &one;
+    const OtherSystem* const system = systemOf(line);
     if (!system || line.operands.size() < 2 || line.operands.size() > 3)
         return console.refuse(
             "Whose password, and for what? For example: zarc set password -type=guest web anna. "
             "'zarc help set password' lists the types.");
-    std::u16string host = toUtf16(line.operands[0]);
-    if (system->kind != StoredKind::filer) StrUpr(host);
     std::optional<Secret> password;
-    if (line.operands.size() == 3)
+    if (system->kind == StoredKind::storageVm)  // which has its login under its own name
+        password = Secret(line.operands[0]);
+    else if (line.operands.size() == 3)
         password = Secret(line.operands[2]);
     else
-        password = console.askNewSecret("Password of " + line.operands[1] + " at " + line.operands[0] + ":");
+        password = console.askNewSecret("Password of " + line.operands[1] + " at " + line.operands[0] + ":",
+                                        longestPassword);
     if (!password) return rc::abortedByUser;
-    const Rc rc = pswdFSetOtherPswd(system->kind, host, {toUtf16(line.operands[1]), *password});
+    const Rc rc = pswdFSetOtherPswd(system->kind, storedNameOf(*system, line.operands[0]),
+                                    {toUtf16(line.operands[1]), *password});
     if (rc.failed()) console.fail("The password could not be stored.");
+    return rc;
+}
+
+Rc deletePassword(Client&, Console& console, const CommandLine& line) {
+    const OtherSystem* const system = systemOf(line);
+    if (!system || line.operands.size() != 1)
+        return console.refuse(
+            "The login at which system? For example: zarc delete password -type=guest web. "
+            "'zarc help set password' lists the types.");
+    const Rc rc = pswdFDeleteOtherPswd(system->kind, storedNameOf(*system, line.operands[0]));
+    if (rc == rc::noPassword)
+        return console.refuseMissing("No login at " + line.operands[0] + " is stored here with this -type.");
+    if (rc.failed()) console.fail("The login could not be removed.");
     return rc;
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <memory>
 
 #include "backup/walk/migrated_files.h"
@@ -10,6 +11,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "filespace/server_corr_table.h"
+#include "options/policy/policy_object.h"
 #include "options/statements/statement_display.h"
 #include "options/table/option_callbacks.h"
 #include "options/table/option_display.h"
@@ -22,6 +24,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/found_lists.h"
+#include "programs/known_stores.h"
 #include "programs/other_machines.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
@@ -30,6 +33,7 @@
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "session/sign_on/password_file.h"
 #include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -190,30 +194,62 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
 
 namespace {
 
-// INCLUDE and EXCLUDE in all their forms: each may stand there several times. False for other options.
-bool showStatements(Console& console, const clientOptions& options, const OptionRow& name) {
-    if (name.reading.callback != mxIECallBack) return false;
-    const std::vector<std::string> statements = mxTypedStatements(
-        options, static_cast<IeMode>(name.reading.minimum), static_cast<IeKind>(name.reading.maximum));
-    for (const std::string& statement : statements)
-        console.say(formatNarrow("%-30s %s", name.name, statement));
-    return !statements.empty();
+// An option as an options file has it, or why it does nothing; INCLUDE and EXCLUDE may stand there several
+// times. Empty for what has no value here.
+std::vector<std::string> linesOf(const clientOptions& options, const OptionRow& name) {
+    const auto line = [&](const auto& value) { return formatNarrow("%-30s %s", name.name, value); };
+    std::vector<std::string> lines;
+    if (name.use.isIdle) {
+        if (options.setBy[static_cast<std::size_t>(name.id)] != 0)
+            lines.push_back(line("has no effect here. " + std::string(name.use.why)));
+    } else if (name.reading.callback == mxIECallBack) {
+        for (const std::string& statement :
+             mxTypedStatements(options, static_cast<IeMode>(name.reading.minimum),
+                               static_cast<IeKind>(name.reading.maximum)))
+            lines.push_back(line(statement));
+    } else if (name.reading.form == OptionForm::optionalYesNo) {  // stands there without a value, or does not
+        if (name.field->number(options) == name.reading.minimum) lines.push_back(toUtf8(name.name));
+    } else {
+        const std::u16string value = optTypedValue(options, name.id);
+        const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
+        if (!value.empty() && !isPipe) lines.push_back(line(typedPathOf(value)));
+    }
+    return lines;
 }
 
-// False for what has no value here.
-bool showOption(Console& console, const clientOptions& options, const OptionRow& name) {
-    if (name.use.isIdle) {
-        const bool isSet = options.setBy[static_cast<std::size_t>(name.id)] != 0;
-        if (isSet) console.say(formatNarrow("%-30s has no effect here. %s", name.name, name.use.why));
-        return isSet;
-    }
-    if (showStatements(console, options, name)) return true;
-    const std::u16string value = optTypedValue(options, name.id);
-    const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
-    if (value.empty() || isPipe) return false;
-    console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
-    return true;
+// The options as they are in a session, where the server, or the store, adds its own. Nobody is asked for a
+// password, and nothing begins: then they are those of this machine.
+Options optionsOfSession(Client& client, Console& console) {
+    Options options = optGetCurrentOptions();
+    const bool canAsk = options->commMethod == CommMethod::tsMem
+                            ? KnownStores::look(typedPathOf(options->storage)).ok()
+                            : !options->password.empty() || PasswordFile::hasPassword(options->nodeName);
+    std::shared_ptr<SessionObject> session;
+    if (!canAsk) return options;
+    if (client.openSession(session).ok()) return session->options();
+    console.say("So what the server adds to the options is missing here.");
+    return options;
 }
+
+// What the server has set, beside or in place of what this machine has.
+std::vector<std::string> linesOfServer(const clientOptions& own, const clientOptions& inForce,
+                                       const OptionRow& name) {
+    constexpr std::uint16_t server = optionSource::server | optionSource::serverForced;
+    if ((inForce.setBy[static_cast<std::size_t>(name.id)] & server) == 0) return {};
+    std::vector<std::string> lines = linesOf(inForce, name);
+    const std::vector<std::string> known = linesOf(own, name);
+    const bool isGiven = own.setBy[static_cast<std::size_t>(name.id)] != 0;
+    std::erase_if(lines, [&](const std::string& line) {
+        return isGiven && std::ranges::find(known, line) != known.end();
+    });
+    return lines;
+}
+
+void sayAll(Console& console, const std::vector<std::string>& lines) {
+    for (const std::string& line : lines) console.say(line);
+}
+
+constexpr std::string_view fromServer = "From the server's options, and in force:";
 
 }  // namespace
 
@@ -225,36 +261,77 @@ Rc querySession(Client& client, Console&, const CommandLine&) {
     return {};
 }
 
-Rc queryOptions(Client&, Console& console, const CommandLine& line) {
-    const Options options = optGetCurrentOptions();
+Rc queryOptions(Client& client, Console& console, const CommandLine& line) {
+    const Options own = optGetCurrentOptions();
+    std::vector<const OptionRow*> named;
     for (const std::string& typed : line.operands) {
-        const OptionRow* const name = optGetOptionName(toUtf16(typed));
-        if (!name || name->id == OptionId::none) return console.refuse(unknownOption(typed));
-        if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");
-        if (name->id == OptionId::domain) optShowDomains(*options);
+        named.push_back(optGetOptionName(toUtf16(typed)));
+        if (!named.back() || named.back()->id == OptionId::none) return console.refuse(unknownOption(typed));
+    }
+    const Options inForce = optionsOfSession(client, console);
+    for (const OptionRow* const name : named) {
+        const std::vector<std::string> lines = linesOf(*own, *name), added = linesOfServer(*own, *inForce, *name);
+        sayAll(console, lines);
+        if (lines.empty() && added.empty()) console.say(toUtf8(name->name) + " is not set.");
+        if (!added.empty()) console.say(fromServer);
+        sayAll(console, added);
+        if (name->id == OptionId::domain) optShowDomains(*own);
         if (const std::string values = optAllowedValues(*name); values.starts_with("is "))
             console.say(toUtf8(name->name) + " " + values + ".");
     }
-    if (!line.operands.empty()) return {};
+    if (!named.empty()) return {};
     const bool all = line.options.has(u"DETAIL");
     std::size_t shown = 0;
+    std::vector<std::string> added;
     for (const OptionName& name : optAllNames()) {
-        const bool isGiven = options->setBy[static_cast<std::size_t>(name.row->id)] != 0;
-        if ((all || isGiven) && name.name == name.row->name)
-            shown += showOption(console, *options, *name.row);
+        if (name.name != name.row->name) continue;
+        std::ranges::move(linesOfServer(*own, *inForce, *name.row), std::back_inserter(added));
+        if (!all && own->setBy[static_cast<std::size_t>(name.row->id)] == 0) continue;
+        const std::vector<std::string> lines = linesOf(*own, *name.row);
+        sayAll(console, lines);
+        shown += lines.size();
     }
+    if (!added.empty()) console.say(fromServer);
+    sayAll(console, added);
     if (!all)
-        console.say(
-            std::string(shown == 0 ? "All options have their defaults." : "The others have their defaults.") +
-            " -detail lists them, and 'zarc query options NAME' tells which values one takes.");
+        console.say(std::string(shown + added.size() == 0 ? "All options have their defaults."
+                                                          : "The others have their defaults.") +
+                    " -detail lists them, and 'zarc query options NAME' tells which values one takes.");
     return {};
 }
 
-Rc queryInclExcl(Client&, Console&, const CommandLine& line) {
+Rc queryInclExcl(Client& client, Console& console, const CommandLine& line) {
+    for (const std::string& pattern : line.operands) mxShowPattern(toUtf16(pattern), stdout);
+    if (!line.operands.empty()) return {};
     WorthlessFiles files;
     const Present<WriterExcludes> present(files);
-    mxShowInclExcl(*optGetCurrentOptions(), files.isEmpty() ? InclExclQuery::statements : InclExclQuery::both,
+    mxShowInclExcl(*optionsOfSession(client, console),
+                   files.isEmpty() ? InclExclQuery::statements : InclExclQuery::both,
                    line.options.has(u"DETAIL") ? EntryDetails::yes : EntryDetails::no, stdout);
+    return {};
+}
+
+Rc queryClasses(Client& client, Console& console, const CommandLine&) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const PolicySetPtr policy = session->policy->psqGetPolicySet();
+    const auto shown = [](std::uint16_t number) {
+        return number == 0xFFFF ? "no limit" : std::to_string(number);
+    };
+    const auto row = [&](const auto& name, const auto&... cells) {
+        console.say(formatNarrow("%-30s  %-8s  %-8s  %-8s  %-8s  %s", name, cells...));
+    };
+    row("", "Versions", "... once", "Days of", "of last", "Days of");
+    row("Class", "kept", "deleted", "earlier", "deleted", "archives");
+    for (const std::u16string& name : psqGetSortedMCNames(policy.get())) {
+        const MgmtClass& one = *psqGetMCByName(policy.get(), name);
+        const CopyGroup none, &backup = one.backup ? *one.backup : none;
+        const bool isDefault = name == policy->defaultClassName;
+        std::string archives = one.archive ? shown(one.archive->retainVersion) : "none";
+        if (isDefault) archives += "  (default)";
+        row(name, shown(backup.versionsExists), shown(backup.versionsDeleted), shown(backup.retainExtra),
+            shown(backup.retainOnly), archives);
+    }
     return {};
 }
 

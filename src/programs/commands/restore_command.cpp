@@ -151,7 +151,9 @@ private:
                 Source last;
                 const std::u16string path =
                     storedPath(*session_, console_, *server_, *table_, typed, everything);
-                return find(*session_, *server_, path, everything, last).ok() ? last.stored : Stored::nothing;
+                const bool isThere = find(*session_, *server_, path, everything, last).ok() &&
+                                     (!isPattern(last.spec) || fitsSomething(*session_, last.spec, everything));
+                return isThere ? last.stored : Stored::nothing;
             };
             if (const Rc rc =
                     takePlace(console_, line_, sources_, storedAsLast, destination_, command_.typedSet);

@@ -42,6 +42,7 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
     const std::span<std::uint8_t> room(memory.get(), workSize);
     MessageEvent event;
     event.flags = MessageEvent::pack;
+    if (to & eventTo::output) event.flags |= MessageEvent::output;
     const std::size_t size = nlVLogPrintf(event, room, message, inserts);
     if (size == 0) return rc::messageEmpty;
     const ByteView formatted = ByteView(room).first(size);

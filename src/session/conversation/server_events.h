@@ -14,6 +14,8 @@ class SessionObject;
 
 // Who gets it; bits.
 namespace eventTo {
+inline constexpr std::uint8_t newLine = 1;     // behind what goes to people: each text has a line of its own
+inline constexpr std::uint8_t output = 2;      // people at the console
 inline constexpr std::uint8_t machineLog = 4;  // warnings and errors to the error log, too
 inline constexpr std::uint8_t server = 8;
 inline constexpr std::uint8_t serverLater = 24;  // with the session's next flush of events

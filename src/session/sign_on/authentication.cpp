@@ -332,6 +332,14 @@ Rc scPswdEncrypt(SessionObject& session, KeyType type, ByteView clear,
                         type == KeyType::authentication ? clear : ByteView(converted), enciphered);
 }
 
+Rc scPswdDecrypt(SessionObject& session, ByteView enciphered, Secret& clear) {
+    if (session.routines.password)
+        if (Rc rc = session.routines.password(session); rc.failed()) return rc;
+    const SessionAttributes& attr = session.attr;
+    return scPswdDecipher(attr.cipherType, attr.password, attr.serverCharSet, KeyType::authentication,
+                          enciphered, clear);
+}
+
 // --- Fields for the other end only ---
 
 Rc sessEncryptField(SessionObject& session, ByteView clear, Secret& field) {

@@ -25,6 +25,8 @@ Rc scAuthenticateTheSession(SessionObject& session);
 
 // The session's cipher routine: asks for the password when there is none yet.
 Rc scPswdEncrypt(SessionObject& session, KeyType type, ByteView clear, std::vector<std::uint8_t>& enciphered);
+// The way back, with the password's own key.
+Rc scPswdDecrypt(SessionObject& session, ByteView enciphered, Secret& clear);
 
 // Fields that only the two ends may read. Without a session key they go as they are
 // over connections where nobody listens, and not at all over others: rc::tlsRequired.

@@ -55,6 +55,12 @@ bool isStranger(const SessionObject& session) {
     return line.sslInformation().empty() ? !hasStoredPassword(session) : line.serverIsNew();
 }
 
+// The password is that of somebody else than the node.
+bool provesUserId(const SessionAttributes& attr) {
+    constexpr std::uint8_t otherUserKind = 2;
+    return attr.signOnWithUserId && attr.userIdKind == otherUserKind;
+}
+
 Rc authenticationKey(const SessionObject& session, const Secret& password, Secret& key) {
     Rc rc;
     const std::unique_ptr<Crypto> crypto = new_Crypto(cipher::aes128, rc);
@@ -102,7 +108,7 @@ Rc saltedKeyOf(SessionObject& session, Secret& key) {
     Secret plain;
     if (Rc rc = authenticationKey(session, attr.password, plain); rc.failed()) return rc;
     SaltedKey made = keptKey(session);
-    const std::u16string node = upperNode(attr.names.node());
+    const std::u16string node = upperNode(provesUserId(attr) ? attr.userId : attr.names.node());
     if (Rc rc = makeSaltedKey(plain, line.keySalt, line.saltIsOwn ? nameOfOwnKey(node) : node, made);
         rc.failed())
         return rc;
@@ -134,7 +140,7 @@ void keepSaltedKey(SessionObject& session, const Secret& ticket) {
     SaltedKey made = keptKey(session);
     made.ticket = ticket;
     session.connection().keyRecord = made.record();
-    PasswordFile* const store = storeOf(session);
+    PasswordFile* const store = provesUserId(session.attr) ? nullptr : storeOf(session);
     if (!store) return;
     const std::u16string& node = session.attr.names.authorizingNode();
     for (const std::u16string& place : placesOf(session)) {

@@ -158,16 +158,23 @@ std::uint16_t roleBits(std::uint8_t applType, std::u16string_view osName) {
     return static_cast<std::uint16_t>((applType == 3 ? 1 : 0) + (isClient ? 4 : 2));
 }
 
-std::u16string_view products(ProgramType type) {
-    switch (type) {
+// The options say which virtual machines this one backs up, or whose host it asks.
+bool backsUpMachines(const clientOptions& options) {
+    return !options.vmList.empty() || !options.domainVmFull.empty() || !options.domainVmFile.empty() ||
+           !options.domainVcd.empty() || !options.vmcHost.empty();
+}
+
+std::u16string_view products(const clientOptions& options) {
+    const bool machines = backsUpMachines(options);
+    switch (options.appType) {
         case ProgramType::backup:
         case ProgramType::backupGui:
         case ProgramType::acceptor:
         case ProgramType::webClient:
         case ProgramType::javaGui:
-            return u"BA";
+            return machines ? u"BA,VE" : u"BA";
         default:
-            return {};
+            return machines ? u"VE" : u"";
     }
 }
 
@@ -324,7 +331,7 @@ Rc cuSignOnEnhanced(SessionObject& session) {
         if (Rc rc = addEncipheredNames(session, signOn, texts); rc.failed()) return rc;
         addHardware(session, signOn, texts.hardware);
         signOn.clientInfoBitMask = roleBits(signOn.applType, machine.szOsLevelName);
-        signOn.clntProducts = products(options->appType);
+        signOn.clntProducts = products(*options);
     }
     if (sessTestFuncMap(session, ServerFunction::version7_1)) {
         signOn.version = 4;

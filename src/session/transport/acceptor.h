@@ -30,6 +30,7 @@
 namespace zar {
 
 class TlsServer;
+struct clientOptions;
 
 // Who has to speak TLS; the others may.
 enum class TlsDemand : std::uint8_t { nobody, otherMachines, everybody };
@@ -76,6 +77,9 @@ public:
     virtual std::uint16_t port() const { return 0; }
 };
 
+// At a named pipe.
+Rc listenPipe(std::u16string_view name, std::unique_ptr<Listener>& listener);
+
 class AcceptorObj {
 public:
     // Runs on the session's thread. The connection is closed when it returns.
@@ -88,6 +92,8 @@ public:
 
     // From here on clients can connect; they are served once the loop runs.
     Rc acceptorInit(const ListenInfo& info);
+    // Where the options say, which may name a pipe as well.
+    Rc acceptorInit(const clientOptions& options, CommMethod method);
     // The accept loop on a thread of its own, or on the caller's until it is stopped.
     Rc start(std::u16string_view threadName);
     Rc acceptor();
@@ -109,6 +115,7 @@ private:
     struct Sessions;
     struct Served;
     void serve(std::unique_ptr<Transport> connection);
+    Rc initialised(Rc rc) const;
 
     std::shared_ptr<Sessions> sessions_;
     std::unique_ptr<Listener> listener_;

@@ -568,6 +568,31 @@ TEST(Listeners, goOnWhenASessionHasNoMemory) {
     EXPECT_TRUE(acceptor.stop(std::chrono::minutes(5)));
 }
 
+TEST(Listeners, optionsMayNameAPipe) {
+    TestProcess process;
+    clientOptions options;
+    options.namedPipeName = u"\\\\.\\pipe\\accepting";
+    AcceptorObj acceptor([](CommObject& client) {
+        verb::MediaMountResp answer;
+        answer.resp = 1;
+        (void)send(client, answer);
+    });
+    ListenInfo explicitly;
+    explicitly.method = CommMethod::namedPipes;
+    EXPECT_EQ(acceptor.acceptorInit(explicitly), rc::unknownCommMethod);
+    ASSERT_EQ(acceptor.acceptorInit(options, CommMethod::namedPipes), Rc());
+    ASSERT_EQ(acceptor.start(u"pipes"), Rc());
+    for (int client = 0; client < 3; ++client) {
+        CommInfo info;
+        ASSERT_EQ(setCommInfo(info, options, CommMethod::namedPipes, false), Rc());
+        CommObject connection;
+        ASSERT_EQ(connection.open(info), Rc());
+        Received<verb::MediaMountResp> answer;
+        EXPECT_EQ(receive(connection, answer), Rc());
+    }
+    EXPECT_TRUE(acceptor.stop(std::chrono::minutes(5)));
+}
+
 TEST(Listeners, methodsToComeAreUnknown) {
     TestProcess process;
     for (const int method : {0, 2, 4, 7}) {

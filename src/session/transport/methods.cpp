@@ -80,6 +80,23 @@ Rc AcceptorObj::acceptorInit(const ListenInfo& info) {
         InProcessListeners* listeners = current<InProcessListeners>();
         rc = listeners ? listeners->listen(info.name, listener_) : rc::commEnded;
     }
+    return initialised(rc);
+}
+
+Rc AcceptorObj::acceptorInit(const clientOptions& options, CommMethod method) {
+    CommInfo info;
+    if (const Rc rc = setCommInfo(info, options, method, false); rc.failed()) return initialised(rc);
+    if (info.method == CommMethod::namedPipes) {
+        method_ = info.method;
+        return initialised(listenPipe(info.namedPipe, listener_));
+    }
+    ListenInfo listen = ListenInfo::inProcess(info.listenerName);
+    listen.method = info.method;
+    listen.port = info.method == CommMethod::sharedMem ? static_cast<std::uint16_t>(info.shmPort) : info.tcp.port;
+    return acceptorInit(listen);
+}
+
+Rc AcceptorObj::initialised(Rc rc) const {
     if (rc.failed())
         (void)errorLogWrite(formatNarrow("acceptorInit: Error %d initializing comm object.\n", rc));
     return rc;

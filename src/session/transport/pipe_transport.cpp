@@ -12,6 +12,7 @@
 #include "platform/network/pipes.h"
 #include "platform/processes/handles.h"
 #include "session/codes.h"
+#include "session/transport/acceptor.h"
 
 namespace zar {
 namespace {
@@ -155,8 +156,30 @@ Rc PipeTransport::read(std::span<std::uint8_t> room) {
 }
 
 Rc PipeTransport::write(ByteView bytes) {
-    constexpr std::size_t piece = 8192;
     const std::lock_guard lock(sending_);
+    const Rc rc = endPending();
+    return rc.ok() ? writeAll(bytes) : rc;
+}
+
+Rc PipeTransport::writeAsync(ByteView bytes) {
+    const std::lock_guard lock(sending_);
+    if (const Rc rc = endPending(); rc.failed()) return rc;
+    limitWrites(peekTime());  // who closes this end waits for it
+    pending_ = std::async(std::launch::async, [this, bytes] { return writeAll(bytes); });
+    return pending_.wait_for(1ms) == std::future_status::ready ? endPending() : rc::writePending;
+}
+
+Rc PipeTransport::flush() {
+    const std::lock_guard lock(sending_);
+    return pipe_ == INVALID_HANDLE_VALUE ? rc::pipeFailed : endPending();
+}
+
+Rc PipeTransport::endPending() {
+    return pending_.valid() ? pending_.get() : Rc();
+}
+
+Rc PipeTransport::writeAll(ByteView bytes) {
+    constexpr std::size_t piece = 8192;
     while (!bytes.empty()) {
         const ByteView next = bytes.first(std::min(bytes.size(), piece));
         DWORD put = 0;
@@ -172,9 +195,76 @@ Rc PipeTransport::write(ByteView bytes) {
 }
 
 Rc PipeTransport::close() {
+    {
+        const std::lock_guard lock(sending_);
+        (void)endPending();
+    }
     if (pipe_ != INVALID_HANDLE_VALUE) CloseHandle(pipe_);
     pipe_ = INVALID_HANDLE_VALUE;
     return {};
+}
+
+// --- The server's end ---
+
+namespace {
+
+class PipeListener final : public Listener {
+public:
+    explicit PipeListener(std::u16string_view name) : name_(name) {}
+
+    // Makes the end that the next client gets.
+    Rc prepare() {
+        constexpr std::uint32_t mostClients = 255;
+        auto next = std::make_unique<PipeTransport>();
+        if (const Rc rc = next->create(name_, mostClients); rc.failed()) return rc;
+        const std::lock_guard lock(mutex_);
+        waiting_ = std::move(next);
+        if (stopped_) waiting_->abort();
+        return {};
+    }
+
+    Rc accept(std::unique_ptr<Transport>& connection, Limit limit) override {
+        if (!waiting_)
+            if (const Rc rc = prepare(); rc.failed()) return rc;
+        constexpr Rc timedOut{ERROR_SEM_TIMEOUT};
+        Rc rc;
+        do rc = waiting_->accept(limit.value_or(1h));
+        while (!limit && rc == timedOut && !isStopped());
+        if (isStopped()) return rc::finished;
+        if (rc.failed()) return rc == timedOut ? rc::nobodyConnected : rc;
+        {
+            const std::lock_guard lock(mutex_);
+            connection = std::move(waiting_);
+        }
+        (void)prepare();  // as long as one end is there, others wait for the next
+        return {};
+    }
+
+    void stop() override {
+        const std::lock_guard lock(mutex_);
+        stopped_ = true;
+        if (waiting_) waiting_->abort();
+    }
+
+private:
+    bool isStopped() {
+        const std::lock_guard lock(mutex_);
+        return stopped_;
+    }
+
+    const std::u16string name_;
+    std::mutex mutex_;  // who accepts alone replaces the end
+    std::unique_ptr<PipeTransport> waiting_;
+    bool stopped_ = false;
+};
+
+}  // namespace
+
+Rc listenPipe(std::u16string_view name, std::unique_ptr<Listener>& listener) {
+    auto pipes = std::make_unique<PipeListener>(name);
+    const Rc rc = pipes->prepare();
+    if (rc.ok()) listener = std::move(pipes);
+    return rc;
 }
 
 }  // namespace zar

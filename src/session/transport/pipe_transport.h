@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <stop_token>
 #include <string>
@@ -46,13 +47,19 @@ public:
 
     Rc read(std::span<std::uint8_t> room) override;
     Rc write(ByteView bytes) override;
-    Rc flush() override { return pipe_ == INVALID_HANDLE_VALUE ? rc::pipeFailed : Rc(); }
+    // Answers rc::writePending when the other end has yet to take some of it. The bytes stay as they are until
+    // the next call that writes, flushes or closes, which waits for that and has its failure.
+    Rc writeAsync(ByteView bytes);
+    Rc flush() override;
     void abort() override { aborted_.request_stop(); }
     Rc close() override;
 
 private:
     Rc waitForBytes();
+    Rc writeAll(ByteView bytes);
+    Rc endPending();
 
+    std::future<Rc> pending_;  // guarded by sending_
     HANDLE pipe_ = INVALID_HANDLE_VALUE;
     std::mutex sending_;
     std::stop_source aborted_;

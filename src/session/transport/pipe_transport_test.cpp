@@ -44,6 +44,25 @@ TEST(PipeTransport, bringsBytesBothWays) {
     EXPECT_EQ(client.write(sent), rc::pipeBroken);
 }
 
+TEST(PipeTransport, writesWithoutWaiting) {
+    const TestMachine machine;
+    PipeTransport server, client;
+    ASSERT_EQ(server.create(name), Rc());
+    ASSERT_EQ(client.open(name), Rc());
+    ASSERT_TRUE(server.accept(1h).ok() || server.isConnected());
+    std::vector<std::uint8_t> sent(4'000'000), got(sent.size());  // more than a pipe holds
+    std::iota(sent.begin(), sent.end(), std::uint8_t{1});
+    EXPECT_EQ(client.writeAsync(sent), rc::writePending);
+    EXPECT_EQ(server.read(got), Rc());
+    EXPECT_EQ(client.flush(), Rc());
+    EXPECT_EQ(got, sent);
+
+    server.disconnect();
+    Rc rc = client.writeAsync(sent);
+    if (rc == rc::writePending) rc = client.flush();
+    EXPECT_EQ(rc, rc::pipeBroken);
+}
+
 TEST(PipeTransport, waitsNoLongerThanItShould) {
     const TestMachine machine;
     PipeTransport server, client;

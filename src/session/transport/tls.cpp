@@ -210,7 +210,10 @@ std::shared_ptr<const TlsServer> TlsServer::load(std::u16string_view certificate
     ERR_clear_error();
     const std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>> privateKey(
         PEM_read_bio_PrivateKey(keyFile.get(), nullptr, nullptr, nullptr));
-    if (!privateKey || SSL_CTX_use_PrivateKey(context.get(), privateKey.get()) != 1) return nullptr;
+    // The context takes a key of another kind beside the certificate's.
+    if (!privateKey || X509_check_private_key(own.get(), privateKey.get()) != 1 ||
+        SSL_CTX_use_PrivateKey(context.get(), privateKey.get()) != 1)
+        return nullptr;
     rc = {};
     return std::shared_ptr<const TlsServer>(
         new TlsServer(std::make_unique<TlsServer::Context>(TlsServer::Context{std::move(context)})));

@@ -146,13 +146,15 @@ bool readArchive(const std::vector<std::u16string>& words, PolicySet& policy) {
 // OPTION name value, FORCEOPTION name value
 bool readOption(std::u16string_view line, const std::vector<std::u16string>& words, bool force,
                 std::vector<ServerOption>& options) {
-    if (words.size() < 3) return false;
-    const OptionRow* const name = optGetOptionName(words[1]);
+    const OptionRow* const name = words.size() < 2 ? nullptr : optGetOptionName(words[1]);
     if (!name || name->kind == OptionRow::Kind::formerly) return false;
+    const bool standsAlone = words.size() == 2 && name->reading.form == OptionForm::optionalYesNo;
+    if (words.size() < 3 && !standsAlone) return false;
     const bool isStatement = name->name.starts_with(u"INCLUDE") || name->name.starts_with(u"EXCLUDE");
     if (name->kind != OptionRow::Kind::server && !isStatement) return false;
-    std::size_t at = line.find(words[2], line.find(words[1], words[0].size()) + words[1].size());
-    if (line[at - 1] == u'"' || line[at - 1] == u'\'') --at;  // which the word is without
+    std::size_t at = line.size();
+    if (!standsAlone) at = line.find(words[2], line.find(words[1], words[0].size()) + words[1].size());
+    if (!standsAlone && (line[at - 1] == u'"' || line[at - 1] == u'\'')) --at;  // which the word is without
     const ServerOption option{name->id, force, std::u16string(line.substr(at))};
     std::vector<std::uint8_t> room(longestField);
     ByteWriter item(room);

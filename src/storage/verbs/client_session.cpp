@@ -35,6 +35,7 @@ namespace {
 // The result of a sign-on that clients show as rc::dbDownlevel: the older ones, too, tell people then that
 // they have to be updated.
 constexpr std::uint8_t refusedWithResult31 = rc::dbDownlevel.number() - 50;
+constexpr std::uint8_t userIdRefused = rc::userIdRejected.number() - 50;
 constexpr std::uint8_t cantLookUp = 12;  // clients say so, and not that somebody is locked out
 
 bool signsOff(const ReceivedVerb& verb) {
@@ -305,6 +306,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     if (rc.ok() && client.sessionType != sessionType::openRegistration && !client.administrator)
         node = record_.id;
 
+    const bool isRefused = node != 0 && !record_.locked && !admitUserId(*catalogue, client);
     const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
                            settings->openRegistration && settings->agentOf.empty() &&
                            optIsNodeName(client.node);
@@ -316,6 +318,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     answer.resultCode = !mayServe()                     ? signOnResult::notServed
                         : client.administrator          ? admitAdministrator(rc)
                         : node != 0 && record_.locked   ? signOnResult::locked
+                        : isRefused                     ? userIdRefused
                         : node != 0 || registers        ? signOnResult::accepted
                         : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
                                                         : cantLookUp;
@@ -341,6 +344,18 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.maxNumMP = 999;
     enhanced.hbjRefreshDays = 9999;
     if (!line.inProcess()) enhanced.eventVector = wantedEvents();
+}
+
+// Somebody whose machine has lost its password gets in with that of an administrator. From here on he is who
+// has to prove himself.
+bool ClientSession::admitUserId(ObjectCatalogue& catalogue, const ClientFacts& client) {
+    if (client.userId.empty() || client.userId == client.node) return true;
+    StoredNode user;
+    if (catalogue.findNode(toUtf8(client.userId), user).failed() || !user.administrator || user.locked)
+        return false;
+    user.keysSet = record_.keysSet;  // of the node, whose other sessions know it
+    record_ = std::move(user);
+    return true;
 }
 
 // Who works inside the process that has opened the store can read and change all of it anyway:

@@ -99,6 +99,7 @@ private:
     void keepSaltedKey();
     bool isTooOld(const ClientFacts& client);
     std::uint8_t admitAdministrator(Rc found);
+    bool admitUserId(ObjectCatalogue& catalogue, const ClientFacts& client);
 
     const VerbWatch watch_;
     std::optional<OpenSessions::Place> place_;  // of a client that is not in this process

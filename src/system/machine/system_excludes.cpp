@@ -12,6 +12,7 @@
 #include "platform/system_info.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -45,6 +46,7 @@ Rc addFilesNotToBackup(Statements& statements) {
     if (!key.get()) {
         ZAR_TRACE(TR_INCLEXCL, "psGetSystemExcludeList: no FilesNotToBackup, rc = %u\n", error);
         if (error == ERROR_FILE_NOT_FOUND) return {};
+        if (error == ERROR_BADDB) return rc::registryDamaged;
         nlPrintf(1009, formatText(u"FilesNotToBackup: RegOpenKeyEx = %u", error));
         return rc::invalidParameter;
     }

@@ -2,6 +2,8 @@
 
 #include "base/current.h"
 #include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "platform/text/text.h"
 #include "system/machine/cluster.h"
 #include "system/machine/file_subsystem.h"
 
@@ -87,6 +89,12 @@ std::u16string clmGetSysObjName(std::uint32_t kind) {
     for (const Kind& known : kinds)
         if (known.bit == kind) return nlMsgTextW(known.name);
     return nlMsgTextW(13013);
+}
+
+std::u16string clmGetDateLine() {
+    const std::string date = dateToStrings(dateGetCurrent()).date;
+    std::u16string line = nlMsgTextW(11174, date);
+    return line.empty() ? toUtf16(date) : line;
 }
 
 std::uint8_t clmSysObjTypeToCode(std::uint32_t kind) {

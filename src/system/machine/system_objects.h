@@ -28,6 +28,9 @@ bool psFsInfoIsObjectPresent(std::uint32_t kind);
 // How people call it: "System Object" for an unknown kind.
 std::u16string clmGetSysObjName(std::uint32_t kind);
 
+// "Date: 2026-12-31", in the form that DATEFORMAT chooses.
+std::u16string clmGetDateLine();
+
 // The code under which the server keeps it. 13 for an unknown kind; 0 for the code of no system object.
 std::uint8_t clmSysObjTypeToCode(std::uint32_t kind);
 std::uint32_t clmSysObjCodeToType(std::uint8_t code);

@@ -78,11 +78,11 @@ bool splitRemainder(std::u16string_view remainder, std::size_t longest, fileSpec
     return true;
 }
 
-// A directory stands for all that is in it, and "*.*" for "*".
+// A directory stands for all that is in it, and "*.*" for "*" where each name has a dot, written or not.
 void settleWildcards(fileSpec_t& spec) {
     std::u16string name = spec.ll.str();
     if (name == u"\\") name = u"\\*";
-    if (const std::size_t at = name.find(u"*.*", 1);
+    if (const std::size_t at = testFlag(TEST_CASESENSITIVE) ? npos : name.find(u"*.*", 1);
         at != npos && name.find_first_not_of(u'*', at + 2) == npos)
         name.resize(at + 1);
     spec.ll = name;

@@ -25,12 +25,10 @@ void excludeAll(VmDisks& disks) {
 void mark(SessionObject* session, vmEntry& entry, std::u16string_view label, bool include) {
     const std::u16string_view machine = entry.vi.vmName.view();
     if (updateVirtualDiskIncludeExclude(machine, entry.disks(), label, include).ok() || label.empty()) return;
-    constexpr std::uint8_t to = eventTo::machineLog | eventTo::server | 3;
+    constexpr std::uint8_t logs = eventTo::machineLog | eventTo::server;
+    const std::uint8_t to = include ? logs : logs | eventTo::output;  // the first is told with the machine
     (void)cuLogEvent(to, session, include ? MessageNumber(14947) : MessageNumber(14946), machine, label);
-    if (include)
-        entry.vmFinalRCInternal = rc::vmDiskNotFound;
-    else
-        nlPrintf(14946, machine, label);  // the first is told with the machine
+    if (include) entry.vmFinalRCInternal = rc::vmDiskNotFound;
 }
 
 }  // namespace
