@@ -25,7 +25,13 @@ public:
         std::unordered_set<std::uint64_t> seen;  // two requests may have named an object
         for (std::size_t i = 0; i < restObj_.list.count(); ++i) {
             restListEntry entry = restObj_.list.entry(i);
-            if (!entry.ignore && seen.insert(entry.versId).second) batch.push_back(std::move(entry));
+            if (!entry.ignore && seen.insert(entry.versId).second) {
+                if (const Rc answer = tellBefore(entry); answer.failed()) {
+                    const Rc rc = send(batch);
+                    return rc.failed() ? rc : answer;
+                }
+                batch.push_back(std::move(entry));
+            }
             if (batch.size() < most_) continue;
             if (const Rc rc = send(batch); rc.failed()) return rc;
             batch.clear();
@@ -83,8 +89,14 @@ private:
             if (const Rc told = tell(object, {}); told.failed()) return told;
         return {};
     }
+    Rc tellBefore(const restListEntry& object) {
+        if (!change_.toldBefore) return {};
+        rpSetEntryNotifyInfo(restObj_, object);
+        return restObj_.notify(change_.done);
+    }
     Rc tell(const restListEntry& object, Rc result) {
         refused_.note(result);
+        if (result.ok() && change_.toldBefore) return {};
         rpSetEntryNotifyInfo(restObj_, object);
         return restObj_.report(result.ok() ? change_.done : RestoreNews::failed, result);
     }

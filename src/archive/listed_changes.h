@@ -18,6 +18,8 @@ struct ListedChange {
     // Sends the verbs for these objects; the transaction is open.
     std::function<Rc(std::span<const restListEntry> objects)> tellServer;
     std::size_t most = 0;  // objects in a transaction, 0: as the server allows
+    // `done` is told before an object goes: an answer but 0 ends the pass, and this one stays.
+    bool toldBefore = false;
 };
 
 // All objects of the list, which is empty afterwards. A failure ends the pass, as an answer of

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "archive/listed_kinds.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "filespace/codes.h"
 #include "session/session.h"
@@ -52,8 +53,10 @@ protected:
         spec.extras.get<WantedArchives>().signal = RetentionSignal::hold;
         const auto notify = [this](RestoreNews news, restNotifyInfo&, std::uint32_t value, std::uint64_t,
                                    double, std::uint32_t) {
+            if (news == RestoreNews::archiveDeleteConfirm) return answer_;
             news_.push_back(news == RestoreNews::failed ? "refused " + std::to_string(value) : "done");
-            return rc::success;
+            return news == RestoreNews::backupExpired && news_.size() == keptFrom_ ? Rc(answer::skip)
+                                                                                   : rc::success;
         };
         restoreObj restObj({std::shared_ptr<SessionObject>(), &line_.session()}, RestoreMode::retrieve,
                            notify);
@@ -67,6 +70,8 @@ protected:
         return kind.process(restObj, unit);
     }
 
+    Rc answer_;                 // to whether archives may go
+    std::size_t keptFrom_ = 0;  // this one is not to expire
     std::uint64_t refusedId_ = 0;
     std::size_t room_ = 100'000;  // for the changes of one transaction
     std::vector<std::string> news_;
@@ -102,6 +107,22 @@ TEST_F(ListedChanges, goInSmallPartsOnAFullDisk) {
     EXPECT_EQ(change(deletion, 1000, 2), rc::noServerSpace);
     EXPECT_EQ(news_, std::vector<std::string>{"refused " + std::to_string(rc::noServerSpace.number())})
         << "one stands for all";
+}
+
+TEST_F(ListedChanges, canBePreventedBeforeTheyAreMade) {
+    answer_ = answer::skip;
+    DeleteArchives deletion;
+    EXPECT_EQ(change(deletion, 3, 10), answer::skip);
+    EXPECT_TRUE(sizes_.empty());
+
+    line_.peer.on<verb::BackDel>([this](TestPeer::Client&, const ReceivedVerb&) {
+        ids_.push_back(1);
+        return Rc();
+    });
+    keptFrom_ = 3;
+    ExpireBackups expiry;
+    EXPECT_EQ(change(expiry, 5, 10), answer::skip);
+    EXPECT_EQ(sizes_, std::vector<std::size_t>{2}) << "what was told before goes";
 }
 
 TEST_F(ListedChanges, tellWhichObjectIsRefusedAndWhy) {

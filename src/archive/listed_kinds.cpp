@@ -1,6 +1,7 @@
 #include "archive/listed_kinds.h"
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "archive/listed_changes.h"
@@ -34,9 +35,27 @@ fileSpec_t nameOf(const restListEntry& object) {
     return name;
 }
 
-// For who trusts that the server has all that it was sent.
-void announceLoss(restoreObj& restObj) {
-    for (RequestStep* step : backupKinds().steps) step->serverLoses(*restObj.sessP);
+// For who trusts that the server has all that it was sent. Older versions are nothing to them.
+Rc loseActive(restoreObj& restObj, const std::function<Rc()>& lose) {
+    LostObjects lost;
+    lost.forEach = [&](const LostObjects::Take& take) {
+        for (std::size_t i = 0; i < restObj.list.count(); ++i) {
+            const restListEntry entry = restObj.list.entry(i);
+            const bool isFile = entry.objType == ObjType::file || entry.objType == ObjType::directory;
+            if (!entry.ignore && isFile) take(nameOf(entry), entry.active);
+        }
+    };
+    for (RequestStep* step : backupKinds().steps) step->losesObjects(*restObj.sessP, lost);
+    const Rc rc = lose();
+    for (RequestStep* step : backupKinds().steps) step->hasLostObjects(*restObj.sessP, lost);
+    return rc;
+}
+
+// Whoever hears of the run may prevent it.
+Rc askFirst(restoreObj& restObj, std::span<restoreSpec* const> unit, RestoreNews question) {
+    const bool isAsked = std::ranges::any_of(unit, &restoreSpec::notifyAtStart);
+    restObj.notifyInfo.messageText.clear();
+    return isAsked && !restObj.list.empty() ? restObj.notify(question) : rc::success;
 }
 
 // 2 when no request found anything.
@@ -81,7 +100,9 @@ Rc DeleteArchives::setUp(restoreObj& restObj, restoreSpec& spec) {
     return {};
 }
 
-Rc DeleteArchives::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+Rc DeleteArchives::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    if (const Rc answer = askFirst(restObj, unit, RestoreNews::archiveDeleteConfirm); answer.failed())
+        return answer;
     return changeUnit(restObj, {.done = RestoreNews::archiveDeleted,
                                 .tellServer = oneByOne([&](const restListEntry& object) {
                                     return cuArchDel(*restObj.sessP, object.versId);
@@ -108,12 +129,14 @@ Rc ExpireBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
 }
 
 Rc ExpireBackups::process(restoreObj& restObj, std::span<restoreSpec* const>) {
-    announceLoss(restObj);
-    return changeUnit(restObj, {.done = RestoreNews::backupExpired,
-                                .tellServer = oneByOne([&](const restListEntry& object) {
-                                    return cuBackDel(*restObj.sessP, nameOf(object), object.objType,
-                                                     object.attrib.cgNum);
-                                })});
+    return loseActive(restObj, [&] {
+        return changeUnit(restObj, {.done = RestoreNews::backupExpired,
+                                    .tellServer = oneByOne([&](const restListEntry& object) {
+                                        return cuBackDel(*restObj.sessP, nameOf(object), object.objType,
+                                                         object.attrib.cgNum);
+                                    }),
+                                    .toldBefore = true});
+    });
 }
 
 Rc DeleteBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
@@ -122,17 +145,23 @@ Rc DeleteBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
         restObj.objState = spec.stateSelector == StateSelector::active     ? ObjState::active
                            : spec.stateSelector == StateSelector::inactive ? ObjState::inactive
                                                                            : ObjState::any;
-    // The older versions that stay need their folders, which say who may see them.
-    spec.filesOnly |= spec.stateSelector == StateSelector::active && !spec.dirsOnly;
+    // The versions that stay need their folders, which say who may see them.
+    spec.filesOnly |= spec.stateSelector != StateSelector::any && !spec.dirsOnly;
     return {};
 }
 
 Rc DeleteBackups::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
-    announceLoss(restObj);
-    const Rc rc = changeUnit(
-        restObj, {.done = done_, .tellServer = oneByOne([&](const restListEntry& object) {
-                                     return cuObjectDel(*restObj.sessP, Repository::backup, object.versId);
-                                 })});
+    const bool ofImages = done_ == RestoreNews::groupMemberDeleted;
+    const Rc answer = askFirst(restObj, unit,
+                               ofImages ? RestoreNews::groupDeleteConfirm : RestoreNews::backupDeleteConfirm);
+    if (answer.failed()) return answer;
+    const Rc rc = loseActive(restObj, [&] {
+        return changeUnit(restObj, {.done = done_,
+                                    .tellServer = oneByOne([&](const restListEntry& object) {
+                                        return cuObjectDel(*restObj.sessP, Repository::backup, object.versId);
+                                    }),
+                                    .toldBefore = done_ == RestoreNews::groupDeleted});
+    });
     // A component's snapshot that stays here goes with its backup.
     const auto isComponent = [](const restoreSpec* spec) {
         return !spec->srcFileSpec.fs.view().starts_with(u"\\\\");

@@ -10,6 +10,7 @@
 // time: what belongs to one request stands in the request's extras.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -26,6 +27,12 @@ struct baProducerCtx;
 struct txnConCtx;
 struct ObjectHeader;
 struct SendContext;
+
+struct LostObjects {
+    using Take = std::function<void(const fileSpec_t& object, bool isActive)>;
+    std::function<void(const Take& take)> forEach;
+    Extras notes;  // of the steps
+};
 
 struct BackupKind {
     virtual ~BackupKind() = default;
@@ -79,6 +86,9 @@ struct RequestStep {
     virtual void keepAlive() {}
     // Somebody is about to take active versions from the server, whatever the client still has.
     virtual void serverLoses(SessionObject&) {}
+    // The same for objects that are known; then all of them went.
+    virtual void losesObjects(SessionObject& session, LostObjects&) { serverLoses(session); }
+    virtual void hasLostObjects(SessionObject&, LostObjects&) {}
 };
 
 // Hears of each server transaction and of each object.

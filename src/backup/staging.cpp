@@ -1,5 +1,8 @@
 #include "backup/staging.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/private_files.h"
@@ -87,7 +90,16 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
     return {};
 }
 
+// Whoever else works here, such as a program over the API, leaves the folders of others alone.
+static bool cleansUp(ProgramType appType) {
+    using enum ProgramType;
+    constexpr ProgramType programs[] = {backup,     backupGui, webClient, utilityCommandLine,
+                                        utilityGui, javaGui};
+    return std::ranges::find(programs, appType) != std::end(programs);
+}
+
 Rc baCleanupStagingDirectory() {
+    if (!cleansUp(optGetCurrentOptions()->appType)) return {};
     const std::u16string root = baGetStagingRoot();
     if (root.find(mark) == root.npos || !psFileExists(root)) return {};
     std::vector<FoundEntry> entries;

@@ -8,6 +8,7 @@
 #include "c2c/known_agents.h"
 #include "c2c/line_owner.h"
 #include "c2c/remote_backup.h"
+#include "c2c/wanted_detail.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "snapshot/codes.h"
@@ -40,6 +41,7 @@ public:
         backup.dirsOnly = request.noFiles;
         backup.journaled = request.journaled;
         if (request.absolute) backup.more = {"-absolute"};
+        addWantedDetail(backup.more);
         if (const auto* const archive = request.extras.find<ArchiveRequest>())
             backup.description = toUtf8(archive->description);
         const auto* const offloaded = request.extras.find<OffloadedRequest>();

@@ -116,6 +116,8 @@ public:
     // What stands behind a network drive or share; `volume.fileSystemType` is 45 then.
     Rc dmMapNasVolume(dmVolConfig& volume);
 
+    // Changes with each call that can fail.
+    const Rc* dmGetLastErrorP() const { return &lastError_; }
     // Of the last failure that is for people.
     const std::u16string& errorText() const { return errorText_; }
 

@@ -69,6 +69,8 @@
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/snapshot_step.h"
 #include "sysstate/databases/database_objects.h"
+#include "sysstate/directory/directory_restore.h"
+#include "sysstate/system_object_restore.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/cluster_attributes.h"
@@ -85,6 +87,8 @@
 #include "vm/described/wmi_util.h"
 #include "vm/exported/exported_backup.h"
 #include "vm/exported/exported_restore.h"
+#include "vm/files_back/machine_files.h"
+#include "vm/groups/group_restore.h"
 #include "vm/guest/acm.h"
 #include "vm/guest/machine_scan.h"
 #include "vm/machine/machine_hosts.h"
@@ -94,6 +98,7 @@
 #include "vm/mover/client_api.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
+#include "vss/set_writers.h"
 
 namespace zar {
 namespace {
@@ -443,6 +448,11 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<MachineHosts>>},
     {Rank::rooms,    make<Holds<RepairOnDisks, DirectoryRepair>>},
     {Rank::rooms,    make<Joins<ExportedRestore>>},
+    {Rank::rooms,    make<Joins<GroupRestores>>},
+    {Rank::rooms,    make<Joins<MachineFiles>>},
+    {Rank::rooms,    make<Joins<DirectoryRestore>>},
+    {Rank::rooms,    make<Joins<SystemObjectRestore>>},
+    {Rank::rooms,    make<Joins<SetWriterKinds>>},
     {Rank::rooms,    make<Holds<FolderHosts>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},

@@ -9,10 +9,12 @@
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "filespace/known_names.h"
 #include "image/codes.h"
 #include "image/folder_volumes.h"
 #include "image/held_files.h"
 #include "image/image_object.h"
+#include "image/volume_names.h"
 #include "object/file_names.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
@@ -21,7 +23,9 @@
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/file_mount.h"
 #include "restore/receiving/reading.h"
+#include "restore/receiving/streamed_restore.h"
 #include "restore/reconcile.h"
+#include "restore/request_steps.h"
 #include "session/conversation/server_clock.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_queries.h"
@@ -63,7 +67,8 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
                      std::vector<baSpec>& lists, bool& isListed) {
     const LinuxPath path(fmGetRealFullName(volume));
     RawVolume opened;
-    if (path.error() || opened.open(path.c_str(), RawVolume::Access::read)) return rc::volumeMissing;
+    if (path.error() || opened.open(deviceOfImages(std::string(path.view())), RawVolume::Access::read))
+        return rc::volumeMissing;
     const std::optional<MountedFileSystem> mount = opened.mount();
     if (!mount) return rc::volumeMissing;
     const std::string folder = mount->directory.empty() ? "/" : mount->directory;
@@ -132,6 +137,32 @@ Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& fi
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
+// A set has each file once, as it was last backed up: maybe before the image.
+Rc restoreFilesOfSet(restoreObj& restObj, const restoreSpec& spec, const std::string& folder,
+                     const std::string& place, const dsDate& since) {
+    ServerFileSpaces server(*spec.corrTable, *restObj.sessP);
+    std::u16string name = pathMap().toWindows(folder);
+    if (!name.ends_with(u'\\')) name += u'\\';
+    fileSpec_t source, destination;
+    if (const Rc rc = parseRestOperand(name, server, source); rc.failed()) return rc;
+    if (source.fsID == 0) return {};  // the set has none
+    if (const Rc rc = folderSpec(place, destination); rc.failed()) return rc;
+    source.ll = u"\\*";
+    destination.ll = u"";
+
+    restoreSpec files;
+    files.initSpec(*restObj.sessP, source, destination, RestoreFunc::restore);
+    files.nodeName = spec.nodeName;
+    files.corrTable = spec.corrTable;
+    files.subdir = files.noQryRestore = true;
+    files.preservePath = source.hl.size() > 1 ? PreservePath::noBase : PreservePath::complete;
+    files.fromDate = since;
+    restObj.shared.globalData->replaceMode = Replace::all;
+    Rc rc = rpSetupRestSpec(restObj, files);
+    if (rc.ok()) rc = nqrNoQryRestore(restObj, files);
+    return nqrNotifyEndOfNoQryRestore(restObj, files, rc);
+}
+
 }  // namespace
 
 Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
@@ -140,6 +171,11 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     ZAR_TRACE(TR_IMAGE, "files after the image: of '%s' to '%s'", folder, device);
     WritableMount mount;
     if (const DWORD error = mount.open(std::string(LinuxPath(device).view()))) return TransWin32Err(error);
+    if (spec.corrTable && spec.corrTable->ctGetVolumes()) {
+        const Rc rc = restoreFilesOfSet(restObj, spec, folder, mount.folder(), momentOf(image).taken);
+        const DWORD ended = mount.end();
+        return rc.ok() && ended ? TransWin32Err(ended) : rc;
+    }
 
     fileSpec_t source = spec.srcFileSpec, place, destination;
     if (const Rc rc = folderSpec(folder, place); rc.failed()) return rc;

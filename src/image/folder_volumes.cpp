@@ -11,6 +11,7 @@
 #include "base/text/dates.h"
 #include "base/win32_rc.h"
 #include "image/image_backup.h"
+#include "image/volume_names.h"
 #include "object/file_names.h"
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -36,7 +37,8 @@ constexpr std::string_view bookName = "image-folder.";
 std::string placeOfVolume(const baSpec& spec) {
     const LinuxPath path(fmGetRealFullName(spec.fileSpec));
     RawVolume volume;
-    if (path.error() || volume.open(path.c_str(), RawVolume::Access::read)) return {};
+    if (path.error() || volume.open(deviceOfImages(std::string(path.view())), RawVolume::Access::read))
+        return {};
     const std::optional<MountedFileSystem> mount = volume.mount();
     return !mount ? "" : mount->directory.empty() ? "/" : mount->directory;
 }

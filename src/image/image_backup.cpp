@@ -17,6 +17,7 @@
 #include "image/codes.h"
 #include "image/held_files.h"
 #include "image/image_callback.h"
+#include "image/volume_names.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
 #include "options/statements/image_options.h"
@@ -110,6 +111,9 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
                    const clientOptions& options) {
     in.version = 5;
     in.handle = image.handle();
+    in.firstValue = static_cast<std::uint32_t>(image.groupLeader >> 32);
+    in.secondValue = static_cast<std::uint32_t>(image.groupLeader);
+    in.dedupDisabled = image.dedupDisabled;
     const bool named =
         putText(in.fsName, image.source.fs) &&
         putText(in.hl, image.source.hl.str().append(image.source.ll)) &&
@@ -143,23 +147,33 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
 }
 
 // What INCLUDE.IMAGE says of a volume.
-const ieImageOptions* statementFor(const fileSpec_t& volume, const clientOptions& options) {
+const ieImageOptions* statementFor(const fileSpec_t& volume, const std::string& folder,
+                                   const clientOptions& options) {
     if (!options.inclExcl) return nullptr;
-    const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, imageMatchName(volume), IeKind::image,
-                                                   matchCase(), IeMode::include);
+    const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, imageMatchName(volume, folder, options),
+                                                   IeKind::image, matchCase(), IeMode::include);
     return entry ? entry->details().imageOptions.get() : nullptr;
 }
 
 Rc decideHow(piImgSendIn& in, const ImageObject& image, const ImageRequest& request,
              const clientOptions& options) {
     choose(in, options.snapshotProviderImage);
-    if (const ieImageOptions* const own = statementFor(image.source, options))
+    if (const ieImageOptions* const own = statementFor(image.source, request.folder, options))
         GetInclImageOptions(in, *own, options);
     if (request.dynamic || !request.snapshotVolume.empty()) {
         choose(in, SnapshotProvider::none);
         in.isStatic = 0;
     }
-    if (request.snapshotVolume.empty()) return {};
+    if (request.snapshotVolume.empty()) {
+        // Its device may have another name than its images.
+        const std::u16string device = pathMap().toWindows(request.device);
+        if (request.device.empty() || device == fmGetRealFullName(image.source)) return {};
+        in.hasSnapshotVolume = 1;
+        return putText(in.snapshotVolume, device) ? rc::success : rc::nameTooLong;
+    }
+    // People's commands have run around the snapshot.
+    putCommand(in.preCmd, in.preCmdBlocked, u"", true);
+    putCommand(in.postCmd, in.postCmdBlocked, u"", true);
     in.hasSnapshotVolume = 1;
     in.snapshotVolumeValue = request.snapshotValue;
     return putText(in.snapshotVolume, request.snapshotVolume) ? rc::success : rc::nameTooLong;
@@ -172,8 +186,8 @@ struct SnapshotWish {
     SnapshotCommands commands;
 };
 
-SnapshotWish wishFor(const fileSpec_t& volume, const clientOptions& options) {
-    const ieImageOptions* const own = statementFor(volume, options);
+SnapshotWish wishFor(const fileSpec_t& volume, const std::string& folder, const clientOptions& options) {
+    const ieImageOptions* const own = statementFor(volume, folder, options);
     const auto from = [&](OptionId id, bool isFree) -> const clientOptions& {
         return own && own->given(id) && isFree ? own->values : options;
     };
@@ -195,10 +209,10 @@ bool isForOtherSession(Rc rc) {
     return std::ranges::find(theirs, rc) != std::end(theirs);
 }
 
-Rc takeSnapshot(const fileSpec_t& volume, const char* device, const clientOptions& options,
+Rc takeSnapshot(const fileSpec_t& volume, const std::string& device, const clientOptions& options,
                 ImageRequest& request) {
     if (request.dynamic || !request.snapshotVolume.empty()) return {};
-    const SnapshotWish wish = wishFor(volume, options);
+    const SnapshotWish wish = wishFor(volume, request.folder, options);
     if (wish.isWish && wish.provider == SnapshotProvider::none) return {};
     const Rc rc = VolumeSnapshot::take(device, wish.commands, request.snapshot);
     if (request.snapshot) request.snapshotVolume = request.snapshot->volume();
@@ -211,8 +225,14 @@ Rc takeSnapshot(const fileSpec_t& volume, const char* device, const clientOption
 
 }  // namespace
 
-std::u16string imageMatchName(const fileSpec_t& volume) {
-    return fmGetRealFullName(volume) + u"\\IMGHL\\IMGLL";
+std::u16string imageMatchName(const fileSpec_t& volume, const std::string& folder,
+                              const clientOptions& options) {
+    constexpr std::u16string_view end = u"\\IMGHL\\IMGLL";
+    const std::u16string mounted =
+        folder.empty() ? std::u16string() : pathMap().toWindows(folder).append(end);
+    const bool goesByFolder = !mounted.empty() && options.inclExcl &&
+                              mxMatchOptionList(*options.inclExcl, mounted, IeKind::image, matchCase());
+    return goesByFolder ? mounted : fmGetRealFullName(volume).append(end);
 }
 
 void GetInclImageOptions(piImgSendIn& in, const ieImageOptions& own, const clientOptions& options) {
@@ -251,9 +271,12 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request) {
 Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     RawVolume volume;
     ImageRequest& request = spec.extras.get<ImageRequest>();
-    const LinuxPath path(request.isLent ? request.snapshotVolume : fmGetRealFullName(spec.fileSpec));
-    DWORD error = path.error();
-    if (!error) error = volume.open(path.c_str(), RawVolume::Access::read);
+    const LinuxPath named(request.isLent ? request.snapshotVolume : fmGetRealFullName(spec.fileSpec));
+    request.device = named.error() || request.isLent ? std::string(named.view())
+                                                     : deviceOfImages(std::string(named.view()));
+    const std::string& path = request.device;
+    DWORD error = named.error();
+    if (!error) error = volume.open(path, RawVolume::Access::read);
     if (error) {
         const bool missing = error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
         const bool unfit = error == ERROR_DIRECTORY || error == ERROR_NOT_SUPPORTED;
@@ -272,13 +295,15 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
         request.folder = mount->directory.empty() ? "/" : mount->directory;
     request.moment.taken = ServerClock(*ctx.session).toTheirClock(dateGetCurrent());
     if (const Rc rc = cuQryNumber(*ctx.session, request.moment.firstLater); rc.failed()) return rc;
-    pbFileBind(*ctx.session->policy->rules(), imageMatchName(spec.fileSpec), attrib, OperationKind::image);
+    pbFileBind(*ctx.session->policy->rules(),
+               imageMatchName(spec.fileSpec, request.folder, *ctx.session->options()), attrib,
+               OperationKind::image);
     if (isExcluded(pbDecision(attrib))) return rc::excludedFromBackup;
     if (attrib.mgmtClass && attrib.mgmtClass->backup) attrib.cgNum = attrib.mgmtClass->backup->number;
 
     if (!request.folder.empty() && !request.isLent)
         HeldFiles::keep(spec.fileSpec, request.moment, request.folder);
-    return takeSnapshot(spec.fileSpec, path.c_str(), *ctx.session->options(), request);
+    return takeSnapshot(spec.fileSpec, path, *ctx.session->options(), request);
 }
 
 Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
@@ -300,6 +325,8 @@ Rc ImageBackup::send(txnConCtx& ctx, txnSpec& spec) {
     const std::unique_ptr<ImageObject> image = new_ImageObject(*ctx.session, ImageUse::all, 0, rc);
     if (image) {
         image->source = item.fileSpec;
+        image->groupLeader = spec.groupLeaderId;
+        image->dedupDisabled = ctx.options->deduplication && !item.dedup;
         image->news = [&](piImgCallbackMsg& message) { return tellOfBackup(ctx, spec, message); };
         image->storing = [&](const PluginSource& data) {
             item.extras.get<ReadByPlugin>().data = &data;

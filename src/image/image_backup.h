@@ -25,6 +25,7 @@ struct ImageRequest {
     bool isLent = false;  // the volume is another machine's: only its snapshot is here
 
     // Found out by the request's preparation
+    std::string device;  // that has the volume now, see volume_names.h
     std::shared_ptr<VolumeSnapshot> snapshot;
     ImageMoment moment;
     std::string folder;  // where it is mounted
@@ -47,7 +48,9 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request);
 // What a statement INCLUDE.IMAGE says of the volume, where nobody has said otherwise on the way here.
 void GetInclImageOptions(piImgSendIn& in, const ieImageOptions& own, const clientOptions& options);
 
-// The name that INCLUDE.IMAGE and EXCLUDE.IMAGE are matched with.
-std::u16string imageMatchName(const fileSpec_t& volume);
+// The name that INCLUDE.IMAGE and EXCLUDE.IMAGE are matched with: of the folder where the volume is mounted,
+// when there is such a line for it, else of its device.
+std::u16string imageMatchName(const fileSpec_t& volume, const std::string& folder,
+                              const clientOptions& options);
 
 }  // namespace zar

@@ -109,7 +109,7 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
     }
 }
 
-Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt) {
+Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt, bool& toldOfWaiting) {
     switch (static_cast<Event>(message.type)) {
         case Event::progress:
         case Event::status:
@@ -121,7 +121,8 @@ Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt) 
             (void)restObj.report(RestoreNews::restoring, {}, message.objectSize);
             return {};
         case Event::waits:
-            return restObj.report(RestoreNews::waiting);
+            // The plug-in says so as long as it waits.
+            return std::exchange(toldOfWaiting, true) ? Rc() : restObj.report(RestoreNews::waiting);
         case Event::failed:
             return rc::abortedByUser;
         case Event::remoteOperation:

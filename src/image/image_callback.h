@@ -10,6 +10,7 @@ namespace zar {
 
 // Both answer 0 to go on.
 Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message);
-Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt);
+// `toldOfWaiting` stays with the restore.
+Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt, bool& toldOfWaiting);
 
 }  // namespace zar

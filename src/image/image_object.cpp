@@ -8,6 +8,8 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "system/machine/installation.h"
+#include "system/paths/operands.h"
 #include "verbs/backup_queries.h"
 #include "verbs/tables_of_contents.h"
 
@@ -261,6 +263,19 @@ Rc baRunImageQuery(ImageObject& image) {
     if (asked.failed()) return asked;
     if (closed.failed()) return closed;
     return images.empty() ? Rc(abortReason::noMatch) : rc::finished;
+}
+
+Rc imgParseVolumeSpec(std::u16string_view volume, fileSpec_t& spec) {
+    if (parseBackOperand(volume, spec).failed()) return rc::noMemory;
+    spec.ll = {};
+    return {};
+}
+
+Rc imgNewDrFileSpec(std::u16string_view path, fileSpec_t& spec) {
+    spec = {};
+    spec.fs = psGetDrPath();
+    spec.hl = std::u16string(path) + u'\\';
+    return {};
 }
 
 std::uint32_t imageBufferSize(TestFlag flag) {

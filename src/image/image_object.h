@@ -42,6 +42,8 @@ public:
     std::uint8_t state = 1;  // of the images that are asked for: 1 active, 255 all
     std::optional<dsDate> pitDate;
     std::uint64_t group = 0;        // its images, in place of the source's
+    std::uint64_t groupLeader = 0;  // that the image will belong to
+    bool dedupDisabled = false;     // it was on, and the server refused what came of it
     std::optional<SetVolumes> set;  // the backup set that is asked for them
     std::u16string fromNode, fromOwner;
     piImgQueryResp info{};  // of the image that is restored
@@ -113,6 +115,11 @@ void ImageCallback(piImgCallbackMsg* message, piImgCallbackResp* answer);
 
 // Of the plug-in's buffer, as a test flag may want it.
 std::uint32_t imageBufferSize(TestFlag flag);
+
+// A volume as it is typed. rc::noMemory for what is no name.
+Rc imgParseVolumeSpec(std::u16string_view volume, fileSpec_t& spec);
+// What lies in the machine's folder for its recovery.
+Rc imgNewDrFileSpec(std::u16string_view path, fileSpec_t& spec);
 
 // False for file systems of clusters and pools, whose devices say nothing by themselves.
 bool imgIsFsTypeSupported(std::uint32_t type);

@@ -57,6 +57,7 @@ struct FoundImages {
     Rc result;
     bool written = false;  // all of the last one
     bool goesByNetwork = false;
+    bool toldOfWaiting = false;
 };
 
 // A new file takes an image, too. Whoever names a device that is not there means no file.
@@ -144,7 +145,7 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
         return listed->failed() ? *listed : found.result;
     };
     image.news = [&](piImgCallbackMsg& message) {
-        return tellOfRestore(restObj, message, !spec.notifyAtStart);
+        return tellOfRestore(restObj, message, !spec.notifyAtStart, found.toldOfWaiting);
     };
     const auto in = std::make_unique<piImgGetIn>();
     Rc rc = fillRecord(*in, image, chosen, name);
@@ -211,7 +212,10 @@ Rc ImageRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     image.fromNode = spec.nodeName;
     image.state = restObj.objState == ObjState::active ? 1 : 255;
     image.pitDate = spec.pitDate;
-    if (const auto* const grouped = spec.extras.find<GroupedImage>()) image.group = grouped->leader;
+    if (const auto* const grouped = spec.extras.find<GroupedImage>()) {
+        image.group = grouped->leader;
+        if (!grouped->component.empty()) restObj.tellText(nlMsgTextW(13057, grouped->component));
+    }
     rc = image.imgOpen();
     if (rc.ok()) rc = image.imgQueryImageList(found.chosen);
     if (rc.ok()) rc = chooseImages(spec, found.chosen);

@@ -13,6 +13,7 @@ namespace zar {
 // Among a request's extras: an image that belongs to a group.
 struct GroupedImage {
     std::uint64_t leader = 0;
+    std::u16string component = {};  // whose image it is, for people
 };
 
 class ImageRestore final : public RestoreKind {
@@ -26,7 +27,7 @@ public:
 // Images go for good: those of the request's StateSelector, date, or time between two dates.
 class DeleteImages final : public DeleteBackups {
 public:
-    DeleteImages() : DeleteBackups(RestoreNews::backupDeleted) {}
+    DeleteImages() : DeleteBackups(RestoreNews::groupMemberDeleted) {}
     Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question, const Take& take,
              std::size_t& unreadable) override {
         BackupQuery images = question;

@@ -36,7 +36,7 @@ struct PluginObject {
 };
 
 struct ClientUtil {
-    std::uint32_t version;  // 2
+    std::uint32_t version;  // 3
     std::int16_t (*store)(const PluginSource* source);
     std::int16_t (*fetch)(std::uint64_t id, const PluginTarget* target);
     // Of what the conversation is about. `state`: 1 active versions, 255 all.
@@ -49,6 +49,11 @@ struct ClientUtil {
     // Since version 2. Where the home keeps what belongs to virtual machines, as a Linux path.
     std::int16_t (*stateFolder)(char* room, std::size_t size);
     void (*log)(const char* text);  // a line for the error log
+
+    // Since version 3. People's commands before and after `work`, empty for none. The second one runs also
+    // when the first one has failed, or the program is killed meanwhile.
+    std::int16_t (*whileQuiet)(const char16_t* before, const char16_t* after, void* context,
+                               std::int16_t (*work)(void* context));
 };
 
 }  // namespace zar

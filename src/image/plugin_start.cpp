@@ -8,6 +8,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
+#include "image/volume_snapshot.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -74,6 +75,11 @@ std::int16_t stateFolder(char* room, std::size_t size) {
 void log(const char* text) {
     (void)errorLogWrite(toUtf16(text));
 }
+std::int16_t quietly(const char16_t* before, const char16_t* after, void* context,
+                     std::int16_t (*work)(void* context)) {
+    const Rc rc = whileQuiet({before, after}, [&] { return Rc(work(context)); });
+    return static_cast<std::int16_t>(rc.number());
+}
 
 }  // namespace
 
@@ -130,7 +136,7 @@ ServesPlugin::~ServesPlugin() {
 }
 
 const ClientUtil& clientUtil() {
-    static constexpr ClientUtil table{2, store, fetch, list, pathOf, codeOf, stateFolder, log};
+    static constexpr ClientUtil table{3, store, fetch, list, pathOf, codeOf, stateFolder, log, quietly};
     return table;
 }
 

@@ -24,6 +24,16 @@ Rc run(const std::u16string& command, Rc whenFailed) {
 
 }  // namespace
 
+Rc whileQuiet(const SnapshotCommands& commands, const std::function<Rc()>& work) {
+    QuietTime quiet;
+    if (!commands.before.empty()) quiet.begin(commands.after);
+    Rc rc = run(commands.before, rc::commandBeforeFailed);
+    if (rc.ok()) rc = work();
+    const Rc after = run(commands.after, rc::commandAfterFailed);
+    quiet.end();
+    return rc.failed() ? rc : after;
+}
+
 Rc VolumeSnapshot::lend(std::string& text) const {
     return lendDevice(set_->id(), device_, text) == 0 ? rc::success : rc::providerMissing;
 }
@@ -40,24 +50,20 @@ Rc VolumeSnapshot::take(const std::string& device, const SnapshotCommands& comma
     if (mount->readOnly) {  // it stays as it is
         taken->volume_ = pathMap().toWindows(device);
         snapshot = taken;
-        return {};
+        return whileQuiet(commands, [] { return Rc(); });
     }
     const std::string folder = mount->directory.empty() ? "/" : mount->directory;
     const std::u16string drive = pathMap().toWindows(folder).substr(0, 2);
     if (taken->set_->add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0)
         return rc::providerMissing;
-    QuietTime quiet;
-    if (!commands.before.empty()) quiet.begin(commands.after);
-    if (const Rc rc = run(commands.before, rc::commandBeforeFailed); rc.failed()) {
-        quiet.end();
-        return rc;
-    }
-    const DWORD error = taken->set_->take();
-    const Rc after = run(commands.after, rc::commandAfterFailed);
-    quiet.end();
+    DWORD error = 0;
+    const Rc rc = whileQuiet(commands, [&] {
+        error = taken->set_->take();
+        return Rc();
+    });
     const std::string copy = error ? std::string() : taken->set_->deviceOf(mount->source);
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
-    if (after.failed()) return after;
+    if (rc.failed()) return rc;
     if (copy.empty()) return rc::providerMissing;
     taken->volume_ = pathMap().toWindows(copy);
     taken->device_ = mount->source;

@@ -2,6 +2,7 @@
 // taken (LVM). The snapshot goes with its last owner.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -15,6 +16,9 @@ class SnapshotSet;
 struct SnapshotCommands {
     std::u16string before, after;
 };
+// `work` between them. The second one runs also when the first has failed, and after a program that was
+// killed. rc::commandBeforeFailed, rc::commandAfterFailed, or what `work` answers.
+Rc whileQuiet(const SnapshotCommands& commands, const std::function<Rc()>& work);
 
 class VolumeSnapshot {
 public:

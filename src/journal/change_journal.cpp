@@ -337,6 +337,18 @@ void ChangeJournal::ended(const Folder& folder, const Mark& mark, std::set<std::
     keepState();
 }
 
+void ChangeJournal::lost(const JnlOwner& owner, const std::u16string& path) {
+    const auto has = [&](const Folder& folder) {
+        return folder.owner.node == owner.node && folder.owner.server.starts_with(owner.server + u'#') &&
+               isWithin(path, folder.path);
+    };
+    const std::lock_guard lock(mutex_);
+    for (auto& [moment, running] : running_) running.disturbed |= has(running.folder);
+    for (auto& [folder, last] : last_)
+        if (has(folder)) last.left.insert(path);
+    keepState();
+}
+
 std::int64_t ChangeJournal::lastBackup(const JnlOwner& owner) {
     const std::lock_guard lock(mutex_);
     std::int64_t latest = 0;

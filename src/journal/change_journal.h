@@ -57,6 +57,8 @@ public:
     bool changes(const Folder& folder, std::vector<ChangedPath>& paths);
     // A backup has looked at everything but what is `left`. `time`: when the server has noted that.
     void ended(const Folder& folder, const Mark& mark, std::set<std::u16string> left, std::int64_t time);
+    // The server has lost an object, by the server's name alone: the next backup looks at it again.
+    void lost(const JnlOwner& owner, const std::u16string& path);
     // The latest of those times, of any folder in this file space of the server.
     std::int64_t lastBackup(const JnlOwner& owner);
     // For each mark, whatever became of its backup: until then the changes after it are kept.

@@ -1,8 +1,15 @@
 #include "journal/journal_step.h"
 
+#include <algorithm>
 #include <chrono>
+#include <map>
+#include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
+#include <sstream>
+#include <utility>
+#include <vector>
 
 #include "backup/object_news.h"
 #include "backup/transactions/consumer_context.h"
@@ -10,8 +17,10 @@
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "filespace/attribute_updates.h"
@@ -19,7 +28,10 @@
 #include "journal/operations.h"
 #include "object/file_names.h"
 #include "platform/changes/changed_paths.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "restore/restore_kind.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 
@@ -72,13 +84,86 @@ std::string folderForPeople(const baSpec& spec) {
     return typedPathOf(fmGetRealFsName(spec.fileSpec), spec.fileSpec.hl, {});
 }
 
+// The date of a file space's last deletion says nothing of those before it. When this machine has made them,
+// one behind the other, and has told the service of each object, they are nothing new.
+class OwnDeletions {
+public:
+    struct Entry {
+        std::string place;
+        std::int64_t before = 0,
+                     last = 0;  // the dates when the first one began, and when the last one had ended
+    };
+
+    OwnDeletions() {
+        const Machine* const machine = current<Machine>();
+        std::string content;
+        if (machine) file_ = machine->file("own-deletions");
+        if (!machine || readWholeFile(file_, content) != 0) return;
+        std::istringstream lines(content);
+        for (Entry one; lines >> one.before >> one.last && std::getline(lines >> std::ws, one.place);)
+            entries_.push_back(one);
+    }
+
+    // What the date was before them, when they led to this one; else the date itself.
+    std::int64_t begin(const std::string& place, std::int64_t date) const {
+        const auto found = std::ranges::find(entries_, place, &Entry::place);
+        return found != entries_.end() && found->last == date ? found->before : date;
+    }
+
+    void add(const std::string& place, std::int64_t before, std::int64_t after) {
+        before = begin(place, before);
+        std::erase_if(entries_, [&](const Entry& one) { return one.place == place; });
+        entries_.push_back({place, before, after});
+        std::string content;
+        for (const Entry& one : entries_)
+            content += formatNarrow("%lld %lld %s\n", one.before, one.last, one.place);
+        if (!file_.empty()) (void)replaceFile(file_, content, 0600);
+    }
+
+private:
+    std::string file_;
+    std::vector<Entry> entries_;
+};
+
+std::string placeOf(const SessionObject& session, std::u16string_view fileSpace) {
+    return toUtf8(session.attr.serverName + u'#' + session.attr.names.node() + u'#' +
+                  std::u16string(fileSpace));
+}
+
+// The server has what comes from there.
+class RestoredFiles final : public RestoredObjectListener {
+public:
+    RestoredFiles(std::unique_ptr<JnlConnection> connection, JnlOwner owner)
+        : connection_(std::move(connection)), owner_(std::move(owner)) {}
+
+    bool restored(const std::u16string& localName, const attrib_t& attrib) override {
+        const std::optional<dsDate> written = fioGetAttribDate(attrib, AttribTime::lastWrite, false);
+        const JnlNotification news{.event = JnlEventCode::deleteRestoreEntry,
+                                   .name = localName,
+                                   .objectKind = attrib.type,
+                                   .objectTime = timeOf(written.value_or(dsDate()))};
+        return JnlNotify(*connection_, owner_, news).ok();
+    }
+
+private:
+    const std::unique_ptr<JnlConnection> connection_;
+    const JnlOwner owner_;
+};
+
+// The dates of file spaces that lose something.
+struct DeletionDates {
+    std::map<std::u16string, std::int64_t> before;
+};
+
 // The server has what the last journaled backup left there. Otherwise somebody else has backed up to this
 // file space, perhaps by other rules, versions were deleted, or an older catalogue was put in place.
-bool serverIsAsLeft(const baSpec& spec, std::int64_t lastBackup) {
+bool serverIsAsLeft(const baSpec& spec, const SessionObject& session, std::int64_t lastBackup) {
     const ServerCorrEntryPtr atServer =
         spec.srvCorrTable ? spec.srvCorrTable->ctFindCorrItem(spec.fileSpec.fsID) : nullptr;
-    return atServer && lastBackup != 0 && lastUseOf(*atServer) == lastBackup &&
-           timeOf(atServer->deletionDate) < lastBackup;
+    if (!atServer || lastBackup == 0 || lastUseOf(*atServer) != lastBackup) return false;
+    const std::int64_t deleted = timeOf(atServer->deletionDate);
+    return deleted < lastBackup ||
+           OwnDeletions().begin(placeOf(session, atServer->fsName), deleted) < lastBackup;
 }
 
 std::vector<ChangedObject> objectsOf(const std::vector<JnlChange>& changes, const JournaledRequest& journal) {
@@ -100,7 +185,13 @@ std::vector<ChangedObject> objectsOf(const std::vector<JnlChange>& changes, cons
 
 }  // namespace
 
-void JournalStep::join(BackupKinds& backups, RestoreKinds&) {
+void JournalStep::join(BackupKinds& backups, RestoreKinds& restores) {
+    restores.listener = [](SessionObject& session) -> std::shared_ptr<RestoredObjectListener> {
+        std::unique_ptr<JnlConnection> connection = JnlConnection::jnlSignon();
+        if (!connection) return nullptr;
+        return std::make_shared<RestoredFiles>(std::move(connection),
+                                               JnlOwner{session.attr.serverName, session.attr.names.node()});
+    };
     backups.steps.push_back(this);
     backups.followers.push_back(this);
 }
@@ -166,7 +257,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
                                lastBackup, aborted);
         rc.failed())
         return rc == rc::pipeTimedOut ? walksAll(24643) : walksAll(7561);
-    if (!serverIsAsLeft(spec, lastBackup)) return walksAll(7563);
+    if (!serverIsAsLeft(spec, *ctx.session, lastBackup)) return walksAll(7563);
     // The folder itself is always looked at: then a run has something to tell.
     if (changes.empty() || changes.front().name != journal->folder)
         changes.insert(changes.begin(), {JnlEventCode::backupFileorDir, journal->folder, false, 0});
@@ -210,6 +301,46 @@ void JournalStep::serverLoses(SessionObject& session) {
     (void)JnlNotify(*connection, {session.attr.serverName, session.attr.names.node()},
                     {.event = JnlEventCode::resetJournal, .name = {}});
     (void)connection->jnlPing();  // before anything is lost
+}
+
+void JournalStep::losesObjects(SessionObject& session, LostObjects& objects) {
+    const std::unique_ptr<JnlConnection> connection = JnlConnection::jnlSignon();
+    if (!connection) return;
+    std::map<std::u16string, std::int64_t>& before = objects.notes.get<DeletionDates>().before;
+    const JnlOwner owner{session.attr.serverName, session.attr.names.node()};
+    std::u16string last, folder;
+    bool isTold = true;
+    objects.forEach([&](const fileSpec_t& object, bool isActive) {
+        if (!isTold) return;
+        const std::u16string fileSpace = fmGetRealFsName(object).str(), inside = fmGetRealPathName(object);
+        if (FileSpaceRecord atServer; !before.contains(fileSpace)) {
+            isTold = fsQueryByName(session, fileSpace, atServer).ok();
+            before[fileSpace] = timeOf(atServer.deletionDate);
+        }
+        if (!isActive) return;
+        if (std::exchange(last, inside) != inside) folder = commonPathOf(inside + u'\\');
+        while (folder.ends_with(u'\\')) folder.pop_back();
+        isTold = isTold && !folder.empty() &&
+                 JnlNotify(*connection, owner,
+                           {.event = JnlEventCode::addJournalEntry, .name = folder + object.ll.str()})
+                     .ok();
+    });
+    if (!isTold) {
+        before.clear();
+        return serverLoses(session);
+    }
+    (void)connection->jnlPing();  // before anything is lost
+}
+
+void JournalStep::hasLostObjects(SessionObject& session, LostObjects& objects) {
+    const auto* const dates = objects.notes.find<DeletionDates>();
+    if (!dates) return;
+    for (const auto& [fileSpace, before] : dates->before) {
+        FileSpaceRecord atServer;
+        if (fsQueryByName(session, fileSpace, atServer).failed()) continue;
+        const std::int64_t after = timeOf(atServer.deletionDate);
+        if (after != before) OwnDeletions().add(placeOf(session, atServer.fsName), before, after);
+    }
 }
 
 void JournalStep::leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) {

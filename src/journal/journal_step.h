@@ -18,6 +18,8 @@ public:
     bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
     void noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) override;
     void serverLoses(SessionObject& session) override;
+    void losesObjects(SessionObject& session, LostObjects& objects) override;
+    void hasLostObjects(SessionObject& session, LostObjects& objects) override;
 
     void leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) override;
 };

@@ -149,6 +149,10 @@ private:
                 break;
             case JnlVerbEventType::addEntry:
             case JnlVerbEventType::addIncNeeded:
+                if (news.owner.server.find(u'#') == std::u16string::npos) {  // of no backup
+                    journal_.lost(news.owner, news.name);
+                    break;
+                }
                 for (auto& [begun, backup] : backups_)
                     if (begun.owner == news.owner && isBelow(news.name, begun.path))
                         backup.left.insert(news.name);

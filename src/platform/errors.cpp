@@ -2,9 +2,12 @@
 
 #include <cerrno>
 
+#include "platform/used_quota.h"
+
 namespace {
 
 thread_local DWORD lastError = ERROR_SUCCESS;
+thread_local bool quotaUsedUp = false;
 
 }  // namespace
 
@@ -18,7 +21,12 @@ void SetLastError(DWORD code) {
 
 namespace zar {
 
+bool wasQuotaUsedUp() {
+    return quotaUsedUp;
+}
+
 DWORD errorFromErrno(int number) {
+    if (number == ENOSPC || number == EDQUOT) quotaUsedUp = number == EDQUOT;
     switch (number) {
         // clang-format off
         case 0:             return ERROR_SUCCESS;

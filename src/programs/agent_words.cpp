@@ -4,6 +4,7 @@
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "c2c/wanted_detail.h"
 
 namespace zar {
 namespace {
@@ -82,6 +83,7 @@ std::vector<std::string> optionsBeside(const std::vector<std::string>& words, co
 }
 
 CommandLine lineFor(std::vector<std::string> words, const std::vector<std::string>& operands) {
+    dropWantedDetail(words);  // takeWantedDetail
     words.emplace_back("--");
     words.insert(words.end(), operands.begin(), operands.end());
     CommandLine line = readCommandLine(words);

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/win32_rc.h"
+#include "c2c/wanted_detail.h"
 #include "image/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
@@ -152,6 +153,10 @@ Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, Agent
     std::u16string refused;
     if (const Rc rc = lentOptions(*backup.lent, options, refused); rc.failed())
         return console.refuse(rc, "This machine can't go by a line of the options there: " + toUtf8(refused));
+    (void)options->change([&](clientOptions& changed) {
+        takeWantedDetail(backup.more, changed);
+        return Rc();
+    });
     const OwnOptions own(std::move(options));
     const bool isFolder = !backup.lent->component;
     const bool compares = isFolder && backup.type != RequestType::selective;

@@ -5,6 +5,7 @@
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -167,7 +168,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Backups:", store_);
         if (total.objectsSent != 0)
             line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
-    } else if (isOneOf(block.operation, RunKind::deleteObjects, RunKind::updateObjects)) {
+    } else if (isOneOf(block.operation, RunKind::deleteObjects, RunKind::updateObjects, RunKind::expire)) {
         if (total.objectsDeleted != 0) line("Deleted:", utFormatUInt32(total.objectsDeleted));
         if (total.objectsExpired != 0) line("As if deleted:", utFormatUInt32(total.objectsExpired));
         if (total.objectsUpdated != 0) line("Changed:", utFormatUInt32(total.objectsUpdated));
@@ -397,9 +398,11 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
     switch (message.msgID) {
         case TaskletMsgId::failed:
         case TaskletMsgId::restoreFailed:
+        case TaskletMsgId::dataUnavailable:
+        case TaskletMsgId::fileReadonly:
         case TaskletMsgId::objectFailed: {
             const auto& failure = static_cast<const QzcTaskletMsgFailed&>(message);
-            const bool deletes = block.operation == RunKind::deleteObjects;
+            const bool deletes = isOneOf(block.operation, RunKind::deleteObjects, RunKind::expire);
             if (deletes && failure.failure == rc::noServerSpace) {
                 console_.noteFailure(failure.failure, failure.names);
                 console_.say(shownPath(failure.names) +
@@ -452,14 +455,53 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
                 " of it stay unused.");
             message.answer = {};
             break;
+        case TaskletMsgId::dataSkipped: {
+            const std::string path = shownPath(static_cast<const QzcTaskletMsgFailed&>(message).names);
+            console_.complain(nlMsgText(14988, path, "", ""));
+            console_.noteLeftOut();
+            break;
+        }
+        case TaskletMsgId::keyCheckSkipped: {
+            const std::string path = shownPath(static_cast<const QzcTaskletMsgName&>(message).names);
+            const std::string text = failureText(rc::encryptionKeyUnproven, path, Issue::shown);
+            (void)errorLogWrite(text);
+            console_.complain(text);
+            console_.noteLeftOut();
+            break;
+        }
+        case TaskletMsgId::backupsetVolume: {
+            auto& question = static_cast<QzcTaskletMsgBackupset&>(message);
+            const std::optional<std::string> typed = console_.askName(formatNarrow(
+                "Where is file %u of the backup set? (a path; nothing ends)", question.volume.requestFlag));
+            if (typed && !typed->empty()) question.volume.name = windowsPathOf(*typed);
+            message.answer = question.volume.name.empty() ? rc::abortedByUser : rc::success;
+            break;
+        }
+        case TaskletMsgId::archiveDeleteConfirm:
+        case TaskletMsgId::backupDeleteConfirm:
+            message.answer = {};  // it was agreed to before the command began
+            break;
         case TaskletMsgId::diskFull: {
-            const auto& failure = static_cast<const QzcTaskletMsgFailedPrompt&>(message);
+            auto& failure = static_cast<QzcTaskletMsgFailedPrompt&>(message);
             const std::string path = shownPath(failure.names);
-            const bool othersFit = failure.failure == rc::fileTooLarge;
-            console_.say(othersFit ? failureText(failure.failure, path, Issue::shown)
-                                   : "The disk is full: " + path +
-                                         " could not be written. Make room and restore again.");
-            message.answer = othersFit ? answer::skip : rc::abortedByUser;
+            if (failure.failure == rc::fileTooLarge) {  // others fit
+                console_.say(failureText(failure.failure, path, Issue::shown));
+                message.answer = answer::skip;
+                break;
+            }
+            const std::string what =
+                (failure.failure == rc::quotaExceeded ? "Your quota on that disk is used up: "
+                                                      : "The disk is full: ") +
+                path + " could not be written. Make room there";
+            if (console_.isAttended()) {
+                message.answer = askFor(
+                    console_, what + ", and try again?",
+                    {{"again", answer::retry}, {"skip", answer::skipped}, {"quit", rc::abortedByUser}});
+                failure.notCounted = message.answer == answer::retry;
+                break;
+            }
+            console_.say(what + "; 'zarc restart restore' goes on then.");
+            message.answer = rc::abortedByUser;
             break;
         }
         case TaskletMsgId::status: {

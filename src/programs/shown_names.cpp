@@ -18,6 +18,7 @@
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "platform/files/home.h"
+#include "platform/files/locked_files.h"
 #include "platform/files/ntfs_facts.h"
 #include "platform/files/unchangeable.h"
 #include "platform/names/fences.h"
@@ -83,6 +84,9 @@ std::string unlockText(const std::string& path) {
 
 // Why access to it was denied, and what helps.
 std::string deniedText(const std::string& path) {
+    if (const std::string locked = lockedForEverybody(path); !locked.empty())
+        return locked + " is locked against all changes, also by root. 'chattr -i -a " + forShell(locked) +
+               "' unlocks it.";
     if (isOwnFolder(path)) return "A folder of this name is in the way.";
     if (isEncipheredByWindows(windowsPathOf(path)))
         return "Windows has enciphered it. With its key it is backed up from a disk that is mounted by "
@@ -181,7 +185,7 @@ std::string excludedText(const std::string& path, RunKind run) {
         return nlMsgText(15647, path);
     const std::size_t quote = found->text.find(u'"');
     const std::u16string pattern(optUnquoted(std::u16string_view(found->text).substr(quote)));
-    const std::u16string source = mxGetSourceName(*options, found->sourceId);
+    const std::u16string source = mxGetSourceName(*options, found->sourceId, found->sourceBits);
     return nlMsgText(15646, path,
                      found->text.substr(0, quote) + utQuoteIfBlank(toUtf16(mxTypedPattern(pattern))),
                      typedPathOf(optUnquoted(source)));

@@ -51,6 +51,15 @@ void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<cons
         names + options + command + ' ' + forShell(last) + options);
 }
 
+// One file alone may come back under another name, beside what is there now.
+static bool isNewName(std::span<const std::string> others, const std::string& last,
+                      const std::function<Stored(const std::string& typed)>& storedAs) {
+    const std::string folder = last.substr(0, last.rfind('/') + 1);
+    return others.size() == 1 && !psFileExists(changedPath(last)) &&
+           (folder.empty() || isFolderHere(folder)) && !clmHasWildcards(changedPath(last)) &&
+           !clmHasWildcards(changedPath(others.front())) && storedAs(others.front()) == Stored::file;
+}
+
 Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>& sources,
              const std::function<Stored(const std::string& typed)>& storedAs, std::u16string& place,
              const std::string& typedSet) {
@@ -63,6 +72,11 @@ Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>
             return rc::invalidParameter;
         }
         if (!isFolderHere(last)) {
+            if (isNewName(std::span(sources).first(sources.size() - 1), last, storedAs)) {
+                place = changedPath(last);
+                sources.pop_back();
+                return {};
+            }
             console.noteMissing();
             refuseUnknownPlace(console, last);
             return rc::notFound;
@@ -158,6 +172,7 @@ void chooseObjects(const CommandOptions& options, restoreSpec& request) {
     request.inactive = options.has(u"INACTIVE");
     request.latest = options.has(u"LATEST");
     request.restoreIfNewer = options.has(u"IFNEWER");
+    request.pick = options.has(u"PICK");
     request.filesOnly = options.kinds() == ObjType::file;
     request.dirsOnly = options.kinds() == ObjType::directory;
     request.pitDate = options.pitDate;

@@ -22,6 +22,7 @@
 #include "c2c/agent_work.h"
 #include "c2c/line_owner.h"
 #include "c2c/machine_list.h"
+#include "c2c/wanted_detail.h"
 #include "engine/refreshed_options.h"
 #include "options/codes.h"
 #include "options/node_name.h"
@@ -112,9 +113,10 @@ std::string nameOf(const ObjectNames& names) {
 }
 
 // Those of this machine, and what was asked for.
-std::shared_ptr<OptionSet> optionsFor(bool subfolders) {
+std::shared_ptr<OptionSet> optionsFor(bool subfolders, const std::vector<std::string>& more = {}) {
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
     (void)options->change([&](clientOptions& changed) {
+        takeWantedDetail(more, changed);
         changed.subdir = subfolders;
         changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = optionSource::application;
         return Rc();
@@ -124,7 +126,7 @@ std::shared_ptr<OptionSet> optionsFor(bool subfolders) {
 
 // A folder comes with all that is in it, unless it was named by a pattern.
 std::shared_ptr<OptionSet> optionsFor(const AgentRestore& restore, const AgentOperand& operand) {
-    auto options = optionsFor(operand.subfolders);
+    auto options = optionsFor(operand.subfolders, restore.more);
     (void)options->change([&](clientOptions& changed) {
         if (restore.replace != Replace::prompt) changed.replace = restore.replace;
         if (!operand.subfolders) changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = 0;
@@ -260,7 +262,7 @@ public:
             return {};
         }
         return workFor(who, "backs up " + line.operands.front(), report, [&](Console& console) {
-            const OwnOptions own(optionsFor(backup.operands.front().subfolders));
+            const OwnOptions own(optionsFor(backup.operands.front().subfolders, backup.more));
             exitStatus = carryOut(client_, console, line);
         });
     }

@@ -20,11 +20,13 @@ inline constexpr Rc nullSymlink{180};             // a link that leads nowhere
 inline constexpr Rc quotaExceeded{431};
 inline constexpr Rc deltaNotRebuilt{645};
 inline constexpr Rc baseMissing{646};             // a delta is no file by itself
+inline constexpr Rc systemStatePathMissing{435};  // of what a set has of it
+inline constexpr Rc systemObjectsInSet{4221};     // they come back by themselves
+inline constexpr Rc systemStateOfOthers{5751};    // for who acts for another node
 inline constexpr Rc nothingTried{980};            // not one object of a restore
 inline constexpr Rc encryptionKeyUnproven{4583};  // the data is nonsense, and too short to prove its key
 inline constexpr Rc cipherUnknown{4584};          // the object is enciphered in a way that this client lacks
 inline constexpr Rc directoryObjectMissing{5822};
-inline constexpr Rc writtenSince{7150};           // a file here: after the restore was interrupted
 inline constexpr Rc folderUnknown{7151};          // the server has no version of it any more
 inline constexpr Rc deletionUnknown{7152};        // an object may only have been left out of backups
 inline constexpr Rc onOtherDisk{7160};            // than when the restore began

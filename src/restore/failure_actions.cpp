@@ -36,7 +36,7 @@ constexpr Row rows[] = {
     {rc::dataMissing,              {none,  alone, goOn,  goOn}},
     {rc::mountNeeded,              {none,  alone, again, none}},
     {rc::tooLargeForServer,        {none,  alone, stop,  none}},
-    {rc::dataUnavailable,          {none,  alone, goOn,  none}},
+    {rc::dataUnavailable,          {none,  alone, goOn,  goOn}},
     {rc::serverWasBusy,            {none,  alone, stop,  none}},
     {rc::machineDataSkipped,       {none,  none,  none,  goOn}},
 

@@ -25,6 +25,7 @@
 #include "restore/receiving/decryption_key.h"
 #include "restore/restore_kind.h"
 #include "restore/writing/database_logs.h"
+#include "session/codes.h"
 #include "settings/client_options.h"
 #include "system/machine/machine_names.h"
 #include "system/paths/path_parsing.h"
@@ -89,6 +90,13 @@ bool liesBehindClosed(const restoreSpec& spec) {
     return !folder || othersAround(folder->number()).areKeptOut;
 }
 
+// What comes to another place is new there.
+RestoredObjectListener* listenerFor(restoreObj& restObj, const restoreSpec& spec) {
+    if (spec.func != RestoreFunc::restore || spec.destFileSpec || !restoreKinds().listener) return nullptr;
+    if (!restObj.listener) restObj.listener = restoreKinds().listener(*restObj.sessP);
+    return restObj.listener->get();
+}
+
 void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     fmResolveVolume(spec.srcFileSpec);
     if (spec.destFileSpec) settleDestination(spec);
@@ -96,6 +104,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     restObj.objType = spec.dirsOnly    ? ObjType::directory
                       : spec.filesOnly ? ObjType::file
                                        : ObjType::filesAndDirs;
+    restObj.notifyInfo.listener = listenerFor(restObj, spec);
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     spec.fileRun = runFor(spec);
     spec.fileRun->source = sourceOf(spec);
@@ -244,7 +253,8 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
         return restObj.report(RestoreNews::failed, abortReason::noMatch);
     }
     if (spec.pick) {
-        const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::notOffered;
+        const Rc chosen =
+            restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::storedKindUnknown;
         if (chosen.failed()) return chosen == Rc(abortReason::noMatch) ? rc::success : chosen;
     }
     return addLogsOfDatabases(restObj, spec, first);
@@ -256,10 +266,7 @@ Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     const DatabaseLogs::Work work(logs);
     RestoreKind* const kind = kindOf(*unit.back());
     const Rc rc = kind ? kind->process(restObj, unit) : rc::systemError;
-    for (std::u16string& text : logs.takeNews()) {
-        restObj.notifyInfo.messageText = std::move(text);
-        (void)restObj.report(RestoreNews::statusMessage);
-    }
+    for (const std::u16string& text : logs.takeNews()) restObj.tellText(text);
     return rc;
 }
 

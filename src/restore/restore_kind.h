@@ -59,6 +59,7 @@ struct RestoreKind {
     virtual Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit);
 };
 
+class SetWriters;    // restore/receiving/system_objects.h
 class VolumeRevert;  // src/snapshot/
 
 // Among a request's extras: its objects come from this machine, where the file space is seen as it was.
@@ -83,6 +84,10 @@ struct RestoreKinds {
     std::function<Rc(SessionObject&, const fileSpec_t&)> findImages;
     // A person chooses among the objects of the list. rc::storedKindUnknown while there is none to ask.
     std::function<Rc(restoreObj&, restoreSpec&)> choose;
+    // For components that a backup set holds.
+    std::function<std::unique_ptr<SetWriters>(const std::shared_ptr<SessionObject>&)> writers;
+    // Who hears of files that are back at their places; null when nobody wants to now.
+    std::function<std::shared_ptr<RestoredObjectListener>(SessionObject&)> listener;
 };
 
 // Those of the process, or files alone.

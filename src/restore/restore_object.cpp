@@ -31,6 +31,11 @@ Rc restoreObj::report(RestoreNews news, Rc value, std::uint64_t count, double el
     return answer == answer::skip || answer == answer::skipThis ? rc::success : answer;
 }
 
+void restoreObj::tellText(std::u16string_view text, Rc failure) {
+    notifyInfo.messageText = text;
+    (void)report(RestoreNews::statusMessage, failure);
+}
+
 void restoreObj::setSysStateResult(SysStateResult result) {
     if (sysStateResult_ != SysStateResult::failed) sysStateResult_ = result;
 }

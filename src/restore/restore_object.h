@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -63,6 +64,7 @@ public:
 
     // The current object
     restNotifyInfo notifyInfo;
+    std::optional<std::shared_ptr<RestoredObjectListener>> listener;  // none yet: nobody has asked for it
     ReplaceAnswer replaceAnswer = ReplaceAnswer::ask;
 
     // Tells, or asks; the answer is 0 to go on, or one of answer.
@@ -71,6 +73,8 @@ public:
     // Tells: 0 to go on, else the reason to stop.
     Rc report(RestoreNews news, Rc value = {}, std::uint64_t count = 0, double elapsed = 0,
               std::uint32_t kind = 0);
+    // A line for people; a failure counts as one of an object.
+    void tellText(std::u16string_view text, Rc failure = {});
     bool listens() const { return static_cast<bool>(notifyFunc); }
     restNotifyFunc notifyFunc;
 

@@ -91,6 +91,7 @@ struct restoreSpec {
     std::uint8_t processLAN = 0;                       // of such a restore
     std::shared_ptr<const RestoreParameters> restart;  // of an interrupted one: it goes on
     bool followSymbolic = false;
+    bool deletesInactive = false;  // of a backup set: what was deleted then goes at the destination, too
     PreservePath preservePath = PreservePath::subtree;
     StateSelector stateSelector = StateSelector::active;
     std::optional<dsDate> fromDate, toDate, pitDate;

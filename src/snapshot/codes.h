@@ -20,6 +20,7 @@ inline constexpr Rc filerUnknown{699};
 inline constexpr Rc writersBusy{4352};         // it may work later
 inline constexpr Rc writersFailed{4353};
 inline constexpr Rc offloadFailed{5750};       // people know why
+inline constexpr Rc copyProviderFailed{6052};  // a storage system, which says why
 inline constexpr Rc notOnFiler{6124};          // the volume
 inline constexpr Rc filerNameUnsendable{6129};
 inline constexpr Rc filerVolumeNotSet{6130};

@@ -21,6 +21,7 @@
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "snapshot/filer_differences.h"
+#include "snapshot/read_places.h"
 #include "snapshot/snapshot_control.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
@@ -181,7 +182,7 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
 
 void tellMissing(const baSpec& spec, SnapshotProvider chosen) {
     if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
-        nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);
+        nlPrintf(11487, snapshotProviderText(chosen), shownVolumes(readPlaces(spec)));
 }
 
 // Each file space of a list is decided on by itself.

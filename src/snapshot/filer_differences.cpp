@@ -322,6 +322,7 @@ Rc baPerformSnapdiff(baProducerCtx& ctx, baSpec& spec) {
                    &spec.fileSpec);
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     own.noDifferences(reasonOf(rc));
+    ctx.tasklet->noteSnapDiffError(own.snapdiffFailReason);
     ZAR_TRACE(TR_SNAPSHOT, "baPerformSnapdiff(): '%s': %s, rc = %d\n", name, own.snapdiffFailReason, rc);
     ctx.list.tlSetFuncSpecRC(rc);  // nobody notes that it was backed up
     return rc;

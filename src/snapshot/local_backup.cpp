@@ -17,6 +17,7 @@
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
+#include "system/plugins/plugins.h"
 #include "system/volumes/vss_staging.h"
 
 namespace zar {
@@ -148,6 +149,12 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
     if (rc.ok() && own.madeVersionsOf && !volumes.empty())
         own.madeVersionsOf->push_back(volumes.front().snapshotName);
     return rc;
+}
+
+Rc scVerifySnapshotEnv() {
+    const PluginTable* const table = current<PluginTable>();
+    if (table && !table->piFindPluginsByType(PluginType::snapshot).empty()) return {};
+    return failedStep(TR_SNAPSHOT, "scVerifySnapshotEnv()", u"Snapshot plugin not available.", -1);
 }
 
 Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile) {

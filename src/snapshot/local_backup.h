@@ -20,6 +20,9 @@ inline const std::u16string& keptSetOf(const snapVolEntry& volume) {
     return volume.providerType == snapshotBy::filer ? volume.snapshotPath : volume.snapshotName;
 }
 
+// Whether snapshots can be taken here at all: -1 without a plug-in for them, which the log tells.
+Rc scVerifySnapshotEnv();
+
 // What is kept agrees with the server, unless the caller has seen to that.
 Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile);
 

@@ -9,6 +9,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "filedata/codes.h"
 #include "filedata/directory_scan.h"
@@ -28,8 +29,10 @@
 #include "restore/writing/object_questions.h"
 #include "restore/writing/restored_directories.h"
 #include "restore/writing/write_behind.h"
+#include "snapshot/codes.h"
 #include "snapshot/noted_copy.h"
 #include "snapshot/volume_revert.h"
+#include "status/codes.h"
 #include "system/codes.h"
 #include "wire/codes.h"
 
@@ -326,20 +329,28 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     const LinuxPath folder(name);
     std::string directory(folder.view());
     if (directory.ends_with('/')) directory.pop_back();
+    restObj.tellText(nlMsgTextW(13056, directory.empty() ? "/" : directory));
+    restObj.tellText(nlMsgTextW(13058));
     const Rc rc = folder.error() ? rc::pathNotFound : revert->run(directory);
     spec.objectsAdded = rc.ok();
     if (rc.ok()) {
+        restObj.tellText(nlMsgTextW(13060));
+        restObj.tellText(formatText(u"%s \t\t%5zu", nlMsgTextW(13062), revert->volumes()));
+        restObj.tellText(formatText(u"%s \t\t%5zu", nlMsgTextW(13063), revert->reverted()));
         restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(), {}};
         return restObj.report(RestoreNews::restored);
     }
     const bool mayBeCopied = rc == rc::providerMissing;
-    if (rc != rc::volumeLocked && rc != rc::notUsable && !mayBeCopied) return rc;
+    const SnapshotSet::Refusal refusal = revert->refusal();
     const std::u16string told = mayBeCopied              ? nlMsgTextW(5262)
                                 : rc == rc::volumeLocked ? nlMsgTextW(1050, windowsPathOf(directory))
-                                                         : nlMsgTextW(5259, directory);
+                                : rc == rc::notUsable    ? nlMsgTextW(5259, directory)
+                                : !refusal.provider.empty()
+                                    ? nlMsgTextW(5263, refusal.provider, refusal.words)
+                                    : nlMsgTextW(13064);
     (void)errorLogWrite(told);
-    restObj.notifyInfo.messageText = told;
-    (void)restObj.report(RestoreNews::statusMessage, mayBeCopied ? Rc() : rc);
+    restObj.tellText(told, mayBeCopied ? Rc() : rc);
+    if (mayBeCopied) restObj.tellText(nlMsgTextW(13061));
     return mayBeCopied ? RestoreKind::buildList(restObj, spec) : rc;
 }
 
@@ -350,6 +361,10 @@ Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
         return RestoreKind::process(restObj, unit);
     }
     const RestoreList::Use use(restObj.list);
+    std::string names;
+    for (const restoreSpec* const spec : unit)
+        names += (names.empty() ? "" : ", ") + typedPathOf(fmGetRealPathName(spec->srcFileSpec));
+    restObj.tellText(nlMsgTextW(13055, names));
     const Rc rc = CopyRun(restObj, unit).run();
     if (rc.failed() && rc != rc::abortedByUser && rc != rc::nothingTried)
         (void)errorLogWrite(nlMsgTextW(5266, typedPathOf(fmGetRealPathName(unit.back()->srcFileSpec))));

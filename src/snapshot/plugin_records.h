@@ -25,7 +25,7 @@ struct Wiped : Record {
 
 struct SnapInitRecord {
     std::uint16_t version;  // 1
-    const void* services;   // of the engine, for plug-ins; may be null
+    const void* services;   // of the engine, for plug-ins: system/plugins/shared_util.h
     const void* input;      // what this kind of plug-in wants to know: an HWSnapProvider_t, or null
 };
 struct SnapInitAnswer {

@@ -21,6 +21,7 @@
 #include "snapshot/folder_changes.h"
 #include "snapshot/plugin_records.h"
 #include "snapshot/quiet_time.h"
+#include "snapshot/read_places.h"
 #include "snapshot/snapshot_control.h"
 #include "system/machine/commands.h"
 #include "system/plugins/plugins.h"
@@ -167,13 +168,12 @@ std::int16_t runCommand(std::uint32_t handle, SnapInformation* information, bool
     const std::u16string key = (post ? u">" : u"<") + command;
     if (std::ranges::find(run, key) != run.end()) return good;
     run.push_back(key);
-    const bool isNew = !post && !volume->set->quiet.contains(volume->postCommand);
-    if (isNew) volume->set->quiet[volume->postCommand].begin(volume->postCommand);
+    if (!post && !volume->set->quiet.contains(volume->postCommand))
+        volume->set->quiet[volume->postCommand].begin(volume->postCommand);
     ProgramResult result;
     const Rc rc = psCmdExecute(command, result);
     if (post) volume->set->quiet[command].end();
     if (rc.ok() && result.status == 0) return good;
-    if (isNew) volume->set->quiet[volume->postCommand].end();  // which does not follow one that has failed
     information->commandResult = static_cast<std::uint32_t>(rc.failed() ? -1 : result.status);
     return post ? postCommandFailed : preCommandFailed;
 }

@@ -25,6 +25,7 @@
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
 #include "snapshot/codes.h"
+#include "snapshot/read_places.h"
 #include "system/codes.h"
 #include "system/paths/unc_names.h"
 
@@ -33,7 +34,6 @@ namespace {
 
 constexpr std::uint32_t setsOfVolumes = 0x2000;
 constexpr std::uint32_t defaultCacheSize = 1;  // percent
-constexpr std::u16string_view ofFolderAlone = u"\\*";
 
 struct ProviderRow {
     SnapshotProvider provider;
@@ -273,17 +273,6 @@ std::u16string readPlaces(const baSpec& spec) {
             places += (places.empty() ? u"" : u"\n") + fmGetRealFullName(place);
         }
     return places.empty() ? readFolder(spec) : places;
-}
-
-std::vector<std::string> linuxPathsOf(std::u16string_view places) {
-    std::vector<std::string> paths;
-    while (auto place = StrTok(places, u"\n")) {
-        if (place->ends_with(ofFolderAlone)) place->remove_suffix(place->size() > 4 ? 2 : 1);  // "C:\" stays
-        const LinuxPath path(*place);
-        if (path.error()) return {};
-        paths.emplace_back(path.view() == "/" ? "" : path.view());
-    }
-    return paths;
 }
 
 }  // namespace zar

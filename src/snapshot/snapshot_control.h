@@ -53,7 +53,5 @@ std::u16string readFolder(const baSpec& spec);
 // All that it reads of its drive, a folder or file a line: components lie here and there. "C:\docs\*" is that
 // folder without those in it.
 std::u16string readPlaces(const baSpec& spec);
-// Their Linux paths. None when one of them has none.
-std::vector<std::string> linuxPathsOf(std::u16string_view places);
 
 }  // namespace zar

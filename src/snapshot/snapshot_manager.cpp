@@ -10,14 +10,13 @@
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
-#include "platform/names/path_map.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "settings/option_ids.h"
 #include "snapshot/codes.h"
+#include "snapshot/read_places.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -130,11 +129,11 @@ Rc snapshotRc(std::int16_t pluginCode) {
 // --- The plug-in ---
 
 Rc QzcPIBase::setupPlugin(std::uint16_t id, const void* input, std::shared_ptr<const PiObj>& plugin) {
-    const SnapInitRecord question{1, nullptr, input};
     Wiped<SnapInitAnswer> answer;
     answer.version = 1;
     Rc rc;
     PluginTable* const table = current<PluginTable>();
+    const SnapInitRecord question{1, table ? table->clientUtil() : nullptr, input};
     std::unique_ptr<PiObj> made = table ? table->new_PiObj(id, &question, &answer, rc) : nullptr;
     if (!made)
         return rc.ok()              ? Rc(4001)
@@ -326,9 +325,6 @@ Rc QzcPISnapshot::initializeSnapshotSet(void* backupRequestor) {
     };
     if (snapshotSet_)
         if (const Rc rc = initialiseSet(0); rc.failed()) return rc;
-    const Options current = optGetCurrentOptions();
-    const bool isWanted =
-        current->verbose && current->setBy[static_cast<std::size_t>(OptionId::verbose)] != 0;
     Rc last;
     for (const SnapControlPtr& record : records_) {
         last = initialize(*record, 1);
@@ -336,9 +332,8 @@ Rc QzcPISnapshot::initializeSnapshotSet(void* backupRequestor) {
     }
     for (const SnapControlPtr& record : records_) {
         if (record->cbRc != 0 || record->snapState != SnapState::initialised) continue;
-        if (record->providerType != hardware && isWanted)
-            tellPeople(nlMsgTextW(17160, typedPathOf(record->volume.sourceName + u'\\'),
-                                  providerNameOf(record->providerType)));
+        if (record->providerType != hardware)
+            tellPeople(nlMsgTextW(17160, shownVolume(record->volume), providerNameOf(record->providerType)));
         last = initialize(*record, 2);
     }
     setState_ = SnapState::initialised;
@@ -356,7 +351,7 @@ QzcPISnapshot::ErrorInfo QzcPISnapshot::getSnapshotErrorInfo(std::uint32_t handl
 Rc QzcPISnapshot::reportCommand(const SnapControl& record, bool post, Rc why) const {
     const bool ofCommand = why == (post ? rc::commandAfterFailed : rc::commandBeforeFailed);
     const std::u16string text =
-        ofCommand ? nlMsgTextW(MessageNumber::computed(post ? 1374 : 1373), record.volume.sourceName)
+        ofCommand ? nlMsgTextW(MessageNumber::computed(post ? 1374 : 1373), shownVolume(record.volume))
                   : nlMsgTextW(5263, post ? "postStartSnapshot" : "preStartSnapshot",
                                getSnapshotErrorInfo(record.snapHandle).text);
     tellPeople(text);
@@ -372,7 +367,11 @@ Rc QzcPISnapshot::runCommand(SnapControl& record, bool post, std::int32_t& resul
         call<snapEntry::WithInformation>(post ? snapEntry::postStart : snapEntry::preStart, record.snapHandle,
                                          static_cast<SnapInformation*>(&command)));
     if (const auto answered = static_cast<std::int32_t>(command.commandResult)) result = answered;
-    if (rc.ok() || post) record.snapState = post ? SnapState::postCommandDone : SnapState::preCommandDone;
+    // What a command has stopped before it failed is started again, too.
+    if (post)
+        record.snapState = SnapState::postCommandDone;
+    else if (rc.ok() || rc == rc::commandBeforeFailed)
+        record.snapState = SnapState::preCommandDone;
     return rc;
 }
 

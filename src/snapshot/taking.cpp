@@ -14,14 +14,17 @@
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/table/option_processing.h"
+#include "platform/names/path_map.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "snapshot/codes.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/provider_types.h"
+#include "snapshot/read_places.h"
 #include "snapshot/snapshot_control.h"
 #include "system/machine/commands.h"
 #include "system/paths/path_parsing.h"
@@ -84,13 +87,24 @@ Rc tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
     return missing;
 }
 
-// A command of people may take long: they hear what is waited for.
-void tellCommand(baProducerCtx& ctx, MessageNumber which, std::u16string_view command) {
-    if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, command));
+// Each command once that the volumes have: INCLUDE.FS may give one its own.
+std::vector<std::u16string> commandsOf(const QzcPISnapshot& manager, std::u16string SnapshotOptions::*which) {
+    std::vector<std::u16string> commands;
+    for (const SnapControlPtr& record : manager.records())
+        if (const std::u16string& one = record->options.*which;
+            !one.empty() && std::ranges::find(commands, one) == commands.end())
+            commands.push_back(one);
+    return commands;
 }
 
-void tellCommandEnd(baProducerCtx& ctx, MessageNumber which, std::u16string_view command, int answered) {
-    if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, answered));
+// A command of people may take long: they hear what is waited for.
+void tellCommands(baProducerCtx& ctx, MessageNumber which, const std::vector<std::u16string>& commands) {
+    for (const std::u16string& command : commands) baSendStatusText(ctx, nlMsgTextW(which, command));
+}
+
+void tellCommandEnd(baProducerCtx& ctx, MessageNumber which, const std::vector<std::u16string>& commands,
+                    int answered) {
+    if (!commands.empty()) baSendStatusText(ctx, nlMsgTextW(which, answered));
     if (answered != 0) (void)errorLogWrite(nlMsgTextW(which, answered));
 }
 
@@ -126,9 +140,10 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
             return rc;
         }
         std::int32_t answered = 0;
-        tellCommand(ctx, MessageNumber(1785), optGetCurrentOptions()->preSnapshotCmd);
+        const auto before = commandsOf(manager, &SnapshotOptions::preSnapshotCmd);
+        tellCommands(ctx, 1785, before);
         started = manager.preStartSnapshot(answered);
-        tellCommandEnd(ctx, MessageNumber(1786), optGetCurrentOptions()->preSnapshotCmd, answered);
+        tellCommandEnd(ctx, 1786, before, answered);
         if (started.ok() && std::ranges::any_of(manager.records(), hasCommand))
             started = readRulesAgain(*ctx.session);
         if (started.ok()) {
@@ -139,9 +154,10 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     }
     // What was stopped for the snapshot is started again, whether there is one or not.
     std::int32_t answered = 0;
-    tellCommand(ctx, MessageNumber(1791), optGetCurrentOptions()->postSnapshotCmd);
+    const auto behind = commandsOf(manager, &SnapshotOptions::postSnapshotCmd);
+    tellCommands(ctx, 1791, behind);
     const Rc after = manager.postStartSnapshot(answered);
-    tellCommandEnd(ctx, MessageNumber(1792), optGetCurrentOptions()->postSnapshotCmd, answered);
+    tellCommandEnd(ctx, 1792, behind, answered);
     const Rc missing = tellRemarks(ctx, manager);
     if (started.failed()) return started;
     if (after.failed() && !(after == rc::commandAfterFailed && requestor)) return after;
@@ -190,9 +206,11 @@ Rc BaAccessSnapshot(baProducerCtx& ctx, baSpec& spec, SnapshotRequest& own) {
         entry.providerType = own.provider == filerProvider
                                  ? snapshotBy::filer
                                  : vssGetSnapProviderType(entry.volumeName, entry.providerId);
-        if (!node.vmpVolumeName.empty())
-            baSendStatusText(
-                ctx, nlMsgTextW(1750, node.sourceName, node.vmpVolumeName, record->virtualVolumeName));
+        const Options options = optGetCurrentOptions();
+        const bool isWanted =
+            options->verbose && options->setBy[static_cast<std::size_t>(OptionId::verbose)] != 0;
+        if (const std::string at = shownVolumes(readPlaces(spec)); isWanted && at != "/")
+            baSendStatusText(ctx, nlMsgTextW(1750, node.sourceName, at, record->virtualVolumeName));
 
         if (listed) {
             listed->snapshots.push_back({entry.volumeName, record->snapHandle, entry.snapshotPath});
@@ -234,10 +252,9 @@ Rc checkSessionAfter(baProducerCtx& ctx, const SnapshotRequest& own) {
 }
 
 // What the request reads, for people. Of a list its first file space.
-std::u16string_view readName(const baSpec& spec, const SnapshotRequest& own) {
+std::string readName(const baSpec& spec, const SnapshotRequest& own) {
     const bool isListed = spec.extras.find<FileListRequest>() && !own.volumes.empty();
-    return isListed ? std::u16string_view(own.volumes.front().volumeName)
-                    : fmGetRealFsName(spec.fileSpec).view();
+    return isListed ? typedPathOf(own.volumes.front().volumeName) : shownVolumes(readPlaces(spec));
 }
 
 void readLiveAgain(baSpec& spec) {
@@ -270,8 +287,10 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     if (rc.ok()) rc = BaHandleSystemPostSnapshotCmd(ctx, *own);
     if (rc.ok()) rc = checkSessionAfter(ctx, *own);
     if (const std::u16string name = own->requestor ? own->requestor->componentName() : u"";
-        rc.ok() && !name.empty())
+        rc.ok() && !name.empty()) {
         baSendStatusText(ctx, nlMsgTextW(15018, name));
+        nlEventLogMsg(15018, Severity::I, optGetCurrentOptions()->eventLogging, name);
+    }
     if (rc.ok()) rc = baCreateLocalBackup(*ctx.session, spec);
     if (rc.ok()) return {};
 

@@ -13,9 +13,9 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/component_restore.h"
-#include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
+#include "snapshot/codes.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -48,6 +48,22 @@ Rc VolumeRevert::run(const std::string& directory) {
     return results_[directory] = bringBack(directory);
 }
 
+SnapshotSet::Refusal VolumeRevert::refusal() const {
+    const std::lock_guard lock(mutex_);
+    return refusal_;
+}
+
+std::size_t VolumeRevert::volumes() const {
+    const std::optional<SetRecord> set = SnapshotSet::find(snapshotSet_);
+    return set ? set->volumes.size() : 1;
+}
+
+std::size_t VolumeRevert::reverted() const {
+    const std::lock_guard lock(mutex_);
+    return static_cast<std::size_t>(
+        std::ranges::count_if(results_, [](const auto& one) { return one.second.ok(); }));
+}
+
 // Its disks are not mounted meanwhile; a filer sees to that itself.
 Rc VolumeRevert::byStorage(const std::string& directory) const {
     const std::string device = deviceAt(directory);
@@ -75,7 +91,9 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     const StoppedPrograms stopped(directory);  // its databases
     if (stopped.isAnyInPart()) return rc::volumeLocked;
     const bool wasMounted = isMounted(directory);
-    Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
+    refusal_ = {};
+    Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory, &refusal_)) : rc::providerMissing;
+    if (!refusal_.provider.empty()) rc = rc::copyProviderFailed;
     if (rc == rc::providerMissing && storage_) rc = byStorage(directory);
     if (LocalSnapshots* const versions = current<LocalSnapshots>(); rc.ok() && versions)
         (void)versions->lpmPostRestore();  // or the next reconcile sees what is lost

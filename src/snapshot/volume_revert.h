@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/rc.h"
+#include "platform/snapshots/snapshot_set.h"
 
 namespace zar {
 
@@ -33,7 +34,13 @@ public:
     // `directory`: the volume's, a Linux path. Databases that work there stop for it, when their writers know
     // how. rc::volumeLocked when somebody works there: nothing has changed. rc::providerMissing when only a
     // copy of its files can do it. rc::notUsable when the volume is not mounted any more.
+    // rc::copyProviderFailed when a storage system could not do it.
     Rc run(const std::string& directory);
+    // What that said; without a provider's name nobody knows.
+    SnapshotSet::Refusal refusal() const;
+    // Volumes that the snapshot has, and those of them that have gone back.
+    std::size_t volumes() const;
+    std::size_t reverted() const;
 
 private:
     Rc bringBack(const std::string& directory);
@@ -41,8 +48,9 @@ private:
 
     const std::string snapshotSet_;
     const std::unique_ptr<StorageRevert> storage_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::map<std::string, Rc> results_;  // by directory
+    SnapshotSet::Refusal refusal_;
 };
 
 }  // namespace zar

@@ -4,11 +4,13 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
+#include "base/messages/inserts.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/threads/thread_manager.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "platform/names/path_map.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -130,12 +132,19 @@ void QzcRCLog::ccLog(SessionObject* session, std::uint8_t to, MessageNumber mess
     if (session) lock.emplace(*session, std::try_to_lock);
     if (lock && !lock->held()) to |= eventTo::serverLater;
     const std::u16string_view fs = strFsDisplayName(names.fs, names.hl);
+    const auto log = [&](std::string_view about, const auto&... inserts) {
+        (void)cuVLogEvent(to, session, message, Inserts(inserts...), about);
+    };
+    const std::string path = typedPathOf(fs, names.hl, names.ll);
+    constexpr std::size_t ofNames = 3;
     if (namesFileSpaceOnly(rc))
-        (void)cuLogEvent(to, session, message, fs);
+        log({}, fs);
     else if (message.number() == 14014 || message.number() == 14015)
-        (void)cuLogEvent(to, session, message, fs, names.hl, names.ll, rc.number() & 0xFF);
+        log(path, fs, names.hl, names.ll, rc.number() & 0xFF);
+    else if (nlInsertsOf(message) < ofNames)
+        log(path, path);
     else
-        (void)cuLogEvent(to, session, message, fs, names.hl, names.ll);
+        log(path, fs, names.hl, names.ll);
 }
 
 QzcTaskletStatus::QzcTaskletStatus(QzcTaskStatus& run, std::shared_ptr<SessionObject> session,
@@ -154,6 +163,10 @@ TaskletReport QzcTaskletStatus::collect() {
 }
 
 // --- What all news share ---
+
+void QzcTaskletStatus::noteSnapDiffError(std::u16string_view reason) {
+    run_.ccSetSnapDiffError(reason);
+}
 
 Rc QzcTaskletStatus::finish(Rc rc) {
     run_.showNews();

@@ -11,5 +11,6 @@ inline constexpr Rc skippedByUser{159};
 inline constexpr Rc folderNotMade{951};
 inline constexpr Rc noBackupOf{960};      // the operand as a whole
 inline constexpr Rc imageRestored{4439};  // no failure
+inline constexpr Rc writtenSince{7150};   // a file here: after its restore was interrupted
 }  // namespace zar::rc
 // clang-format on

@@ -359,7 +359,7 @@ Rc RestoreNewsHandler::failed(Id id) {
     }
     constexpr Rc aboutPlaces[] = {rc::notFound,         rc::alreadyExists,     rc::notDirectory,
                                   rc::directoryNotMade, rc::directoryExpected, rc::readOnlyFileSystem,
-                                  rc::folderInTheWay};
+                                  rc::folderInTheWay,   rc::writtenSince};
     const bool concernsPlace = std::ranges::find(aboutPlaces, code) != std::end(aboutPlaces);
     const bool byDestination = !whole || concernsPlace || code == rc::attributesUnreadable ||
                                code == rc::attributesUndecodable || code == rc::streamUnknown;
@@ -510,20 +510,21 @@ Rc RestoreNewsHandler::mountVolume() {
 }
 
 Rc RestoreNewsHandler::dataLost(RestoreNews news) {
+    const bool skipped = news == RestoreNews::dataSkipped;  // which is no failure
     {
         const Lock lock(tasklet_.mutex_);
         display_.displayBits = 0;
-        ++counters_.objectsFailed;
+        if (!skipped) ++counters_.objectsFailed;
     }
-    const bool skipped = news == RestoreNews::dataSkipped;
     logEvent(skipped ? MessageNumber(14988) : MessageNumber(14035), info_.destination);
     return tellFailure(skipped ? Id::dataSkipped : Id::dataUnavailable, skipped ? 40 : 14, info_.destination);
 }
 
 Rc RestoreNewsHandler::fileReadonly() {
     countFailure();
-    logEvent(14007, info_.source);
-    const Rc told = tellFailure(Id::fileReadonly, 106, info_.source);
+    const ObjectNames& names = info_.destination.ll.empty() ? info_.source : info_.destination;
+    logEvent(14007, names);
+    const Rc told = tellFailure(Id::fileReadonly, 106, names);
     return told.ok() ? answer::skipThis : told;
 }
 

@@ -20,7 +20,7 @@ MessageNumber objectsMessageOf(RunKind kind) {
     if (isDeletion(kind)) return 14957;
     if (isRestore(kind)) return 14955;
     if (kind == retrieve) return 14956;
-    if (isImage(kind) || isOneOf(kind, incremental, selective, incrByDate, backupOther, nasBackup, group,
+    if (isImage(kind) || isOneOf(kind, incremental, selective, incrByDate, expire, nasBackup, group,
                                  groupOther, groupLast, backupLast, comparison, vmScan, vmBackup))
         return 14954;
     return 14953;

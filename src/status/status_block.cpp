@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "filedata/codes.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "status/codes.h"
 
 namespace zar {
@@ -102,12 +106,33 @@ void QzcStatusBlock::ccComputeStats() {
 void QzcStatusBlock::ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) {
     if (rc == rc::fileChanging || rc == rc::skippedByUser || rc == rc::excludedFromBackup) return;
     const std::u16string fs(strFsDisplayName(names.fs, names.hl));
-    std::u16string name =
-        isImage(operation) || operation == RunKind::imageRestore ? fs : fs + names.hl + names.ll;
+    const bool isWhole = isImage(operation) || operation == RunKind::imageRestore;
+    std::u16string name = toUtf16(isWhole ? typedPathOf(fs) : typedPathOf(fs, names.hl, names.ll));
     if (name.size() > longestFailureName) name.replace(longestFailureName - 3, name.npos, u"...");
     std::u16string text = nlMsgTextW(message, fs, names.hl, names.ll);
     if (text.empty()) return;
     failures.push_back({rc, message, std::move(name), std::move(text)});
+}
+
+void QzcStatusBlock::ccGetSummary(StatisticsSummary& summary) const {
+    summary = {total,           cacheLoad,    cachePass, encryptionType, elapsedTime, remoteStatusText,
+               remoteLastError, summaryValue, failures};
+}
+
+void QzcStatusBlock::ccSetSummary(StatisticsSummary summary) {
+    total = summary.total;
+    cacheLoad = summary.cacheLoad;
+    cachePass = summary.cachePass;
+    encryptionType = summary.encryptionType;
+    elapsedTime = summary.elapsedTime;
+    remoteStatusText = std::move(summary.remoteStatusText);
+    remoteLastError = std::move(summary.remoteLastError);
+    summaryValue = summary.value;
+    std::ranges::move(summary.failures, std::back_inserter(failures));
+    using Microseconds = std::chrono::duration<double, std::micro>;
+    if (operation == RunKind::vmBackup)
+        start_ -= std::chrono::duration_cast<std::chrono::steady_clock::duration>(
+            Microseconds(summary.elapsedTime));
 }
 
 }  // namespace zar

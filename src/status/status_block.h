@@ -29,7 +29,7 @@ enum class RunKind : std::uint32_t {
     recall = 8,  // of migrated files
     image = 14,
     imageOther = 15,
-    backupOther = 16,
+    expire = 16,
     nasBackup = 17,
     nasRestore = 20,
     snapshotImage = 21,
@@ -107,6 +107,18 @@ struct FailureEntry {
     std::u16string name, text;
 };
 
+// What a run has counted, on its way into another one's block: of a run that goes on, or of another
+// machine's.
+struct StatisticsSummary {
+    TaskletCounters total;
+    CacheState cacheLoad = CacheState::initial, cachePass = CacheState::initial;
+    EncryptionType encryptionType = EncryptionType::aes128;
+    double elapsedTime = 0;
+    std::u16string remoteStatusText, remoteLastError;
+    std::uint32_t value = 0;  // of whoever sends it
+    std::vector<FailureEntry> failures;
+};
+
 class QzcStatusBlock {
 public:
     QzcStatusBlock(RunKind kind, std::u16string_view runName);
@@ -125,6 +137,8 @@ public:
     TaskletMsgId lastMsgID = TaskletMsgId::none;
     std::vector<FailureEntry> failures;
     std::list<QzcMiniStat> workers;
+    std::u16string remoteStatusText, remoteLastError;  // of another machine's run
+    std::uint32_t summaryValue = 0;
 
     // Filled by ccComputeStats.
     double elapsedTime = 0;  // microseconds, without the time that people took to answer
@@ -139,8 +153,17 @@ public:
     // chose or that are none, are not kept.
     void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names);
 
+    void ccGetSummary(StatisticsSummary& summary) const;
+    // The failures that it has are added to those here. Backups of machines go on counting their time.
+    void ccSetSummary(StatisticsSummary summary);
+
+    // Why snapshots could not be compared; empty when nothing was wrong.
+    const std::u16string& ccGetSnapDiffError() const { return snapDiffError_; }
+    void ccSetSnapDiffError(std::u16string_view reason) { snapDiffError_ = reason; }
+
 private:
-    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+    std::u16string snapDiffError_;
 };
 
 }  // namespace zar

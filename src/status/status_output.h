@@ -2,6 +2,8 @@
 // It attaches an object of its own to the run's QzcTaskStatus.
 #pragma once
 
+#include <cstdint>
+
 #include "base/codes.h"
 
 namespace zar {
@@ -20,6 +22,11 @@ public:
     virtual Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg&) { return {}; }
     virtual Rc ccOutputProgress(const QzcStatusBlock&) { return {}; }
     virtual void ccOutputFinalStats(const QzcStatusBlock&) {}
+
+    // What whoever drives the run has to tell its output: the engine hands it on.
+    virtual void ccSetOutputFlag(std::uint32_t flag) { outputFlag = flag; }
+    virtual void ccSetOutputOption(std::uint32_t option) { outputOption = option; }
+    std::uint32_t outputMode = 0, outputValue = 0, outputFlag = 0, outputOption = 0;
 
     bool complete = false;  // the run's workers have ended
 };

@@ -156,6 +156,42 @@ TEST_F(Status, aFailureCountsOnceAndStandsEscapedInTheReport) {
     });
 }
 
+TEST_F(Status, aRunGoesOnWithTheFiguresOfAnother) {
+    QzcStatusBlock first(RunKind::vmBackup, u""), next(RunKind::vmBackup, u"");
+    first.total.objectsSent = 3;
+    first.elapsedTime = 90e6;
+    first.ccAddFailure(rc::accessDenied, 14005, {u"\\\\anna\\c$", u"\\d", u"\\f"});
+    StatisticsSummary summary;
+    first.ccGetSummary(summary);
+    next.ccSetSummary(summary);
+    next.ccComputeStats();
+    EXPECT_EQ(next.total.objectsSent, 3u);
+    EXPECT_GE(next.elapsedTime, 90e6);
+    EXPECT_EQ(next.failures.size(), first.failures.size());
+}
+
+TEST_F(Status, whoeverHasALoopOfHisOwnHoldsTheOtherOff) {
+    Output output;
+    QzcTaskStatus run(nullptr, RunKind::restore);
+    run.ccSetStatusOutput(&output, {.console = false, .outputMode = 2});
+    run.ccLockAndHandleMsgs();
+    std::atomic<bool> finished{false};
+    std::atomic<bool> ended{false};
+    std::thread loop([&] {
+        (void)run.ccMsgLoop(finished, false);
+        ended = true;
+    });
+    run.ccSetOutputFlagAndHandleMsgs();
+    run.ccSetOutputOption(7);
+    EXPECT_FALSE(ended) << "it shows nothing meanwhile";
+    run.ccUnlockMsgs();
+    loop.join();
+    EXPECT_EQ(run.ccGetOutputMode(), 2u);
+    EXPECT_EQ(output.outputFlag, 1u);
+    EXPECT_EQ(output.outputOption, 7u);
+    EXPECT_TRUE(output.complete);
+}
+
 TEST_F(Status, theKindOfRunDecidesTheLines) {
     const auto has = [](RunKind kind, std::uint32_t message, bool dedup = false) {
         QzcStatusBlock block(kind, u"");

@@ -28,6 +28,7 @@ QzcTaskStatus::QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kin
 void QzcTaskStatus::ccSetStatusOutput(QzcStatusOutput* output, Shows shows) {
     output_ = output;
     shows_ = shows;
+    if (output_) output_->outputMode = shows.outputMode;
 }
 
 std::shared_ptr<QzcTaskletStatus> QzcTaskStatus::ccAddTasklet(std::shared_ptr<SessionObject> session) {
@@ -101,8 +102,7 @@ void QzcTaskStatus::waitForAnswer(const QzcTaskletMsg& question) {
 
 Rc QzcTaskStatus::HandleMessages() {
     const pkMutexGuard draining(draining_);
-    ccUpdateStats();
-    Rc result = output_ ? output_->ccOutputProgress(block_) : Rc();
+    Rc result = ccRefreshProgress();
     if (result == rc::abortedByUser) aborted_ = true;
 
     while (true) {
@@ -119,6 +119,40 @@ Rc QzcTaskStatus::HandleMessages() {
             answered_.notify_all();
         }
     }
+}
+
+void QzcTaskStatus::ccLockAndHandleMsgs() {
+    if (!draining_.heldBySelf()) draining_.lock();
+    (void)HandleMessages();
+}
+
+void QzcTaskStatus::ccSetCompleteAndHandleMsgs(bool complete) {
+    if (output_) output_->complete = complete;
+    (void)HandleMessages();
+}
+
+void QzcTaskStatus::ccSetOutputFlagAndHandleMsgs() {
+    if (output_) output_->ccSetOutputFlag(1);
+    (void)HandleMessages();
+}
+
+void QzcTaskStatus::ccSetOutputOption(std::uint32_t option) {
+    if (output_) output_->ccSetOutputOption(option);
+}
+
+void QzcTaskStatus::ccSetOutputMode(std::uint32_t mode) {
+    if (output_) output_->outputMode = mode;
+}
+
+Rc QzcTaskStatus::ccRefreshProgress() {
+    const pkMutexGuard draining(draining_);
+    ccUpdateStats();
+    return output_ ? output_->ccOutputProgress(block_) : Rc();
+}
+
+void QzcTaskStatus::ccSetSnapDiffError(std::u16string_view reason) {
+    const pkMutexGuard draining(draining_);
+    if (block_.ccGetSnapDiffError().empty()) block_.ccSetSnapDiffError(reason);
 }
 
 void QzcTaskStatus::sleepASecondAtMost() {

@@ -39,6 +39,7 @@ public:
     struct Shows {
         bool console = true;       // the final statistics
         bool scheduleLog = false;  // those too
+        std::uint32_t outputMode = 0;
     };
     // Before the workers start. The output outlives the run.
     void ccSetStatusOutput(QzcStatusOutput* output, Shows shows);
@@ -55,6 +56,20 @@ public:
     void wakeUp();  // the loop looks again now, not within its second
     Rc HandleMessages();
     void ccFinalStats();
+
+    // For whoever has a loop of his own: no other thread shows anything between these two.
+    void ccLockAndHandleMsgs();
+    void ccUnlockMsgs() { draining_.unlock(); }
+    // They tell the output, if there is one, and show what there is.
+    void ccSetCompleteAndHandleMsgs(bool complete);
+    void ccSetOutputFlagAndHandleMsgs();
+    void ccSetOutputOption(std::uint32_t option);
+    void ccSetOutputMode(std::uint32_t mode);
+    std::uint32_t ccGetOutputMode() const { return output_ ? output_->outputMode : 0; }
+    Rc ccRefreshProgress();  // the figures alone
+
+    // Why a run could not go by the differences of snapshots. The first reason stays.
+    void ccSetSnapDiffError(std::u16string_view reason);
 
     bool ccGetAbortFlag() const { return aborted_; }
     void ccSetAbortFlag(bool aborted) { aborted_ = aborted; }

@@ -92,6 +92,9 @@ public:
         counters_.bytesPlanned += bytes;
     }
 
+    // Why the run can't go by the differences of snapshots.
+    void noteSnapDiffError(std::u16string_view reason);
+
     std::uint32_t ccGetNumber() const { return display_.tasklet; }
 
 private:

@@ -10,6 +10,7 @@ inline constexpr Rc notInSet{42};    // such a verb does not stand in backup set
 inline constexpr Rc tocNotLoaded{244};   // the server gave up loading a table of contents
 inline constexpr Rc waitForVolume{907};  // ask the server again, which then waits until it is mounted
 inline constexpr Rc groupMember{982};    // the object belongs to the group that was asked for
+inline constexpr Rc newerSet{4218};      // a newer program has written it
 inline constexpr Rc encryptionKeyWrong{4580};
 }  // namespace zar::rc
 // clang-format on

@@ -15,6 +15,11 @@ CDataContainer::CDataContainer(std::u16string id, SnapVolumeList pairs) : matchi
 }
 
 int CDataContainer::number() const {
+    const int own = leadingNumber<int>(toUtf8(getProperty(LmProperty::LM_VERSION_NUMBER)));
+    return own == 0 ? numberOfId() : own;
+}
+
+int CDataContainer::numberOfId() const {
     const std::string id = toUtf8(getDcId());
     const std::size_t mark = id.find('_');
     return mark == id.npos ? 0 : leadingNumber<int>(id.substr(mark + 1));

@@ -48,8 +48,9 @@ enum class LmProperty : std::uint8_t {
     LM_EXPOSED_SINCE = 37,       // the machine's run in which it was exposed: it ends with that one
     LM_SOURCE_VOLUME = 38,       // where the file system is mounted whose capacity the figures tell
     LM_COPY_STATE = 39,          // of a storage system's copy, see below; empty: it is whole
+    LM_VERSION_NUMBER = 40,      // by which people know it: no other version ever gets it
 };
-inline constexpr std::size_t lmProperties = 39;
+inline constexpr std::size_t lmProperties = 40;
 
 // The storage system is still making it; it is whole, and the server does not know that yet.
 inline constexpr std::u16string_view copyStillMade = u"Copying", copyMade = u"Copied";
@@ -63,7 +64,8 @@ public:
     CDataContainer(std::u16string id, SnapVolumeList pairs);
 
     const std::u16string& getDcId() const { return getProperty(LmProperty::LM_DC_ID); }
-    int number() const;  // 2 of "FSSNAPDC_2"; 0 without one
+    int number() const;      // LM_VERSION_NUMBER; of older ones that of their id
+    int numberOfId() const;  // 2 of "FSSNAPDC_2"; 0 without one
     // "FSSNAPDC_2 20261223185500": ids are used again, these are not.
     std::u16string versionName() const;
     dsDate date() const;  // zero without one

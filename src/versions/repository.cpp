@@ -10,6 +10,8 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/text/digits.h"
+#include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 #include "versions/records.h"
 
@@ -17,7 +19,8 @@ namespace zar {
 namespace {
 
 constexpr std::u16string_view stateTopic = u"TARGET_SETS_STATE", stateKey = u"TARGET_SET:",
-                              volumeKey = u"TARGET_VOLUME";
+                              volumeKey = u"TARGET_VOLUME", numbersTopic = u"VERSION_NUMBERS",
+                              newestKey = u"NEWEST:";
 constexpr std::uint64_t roomNeeded = 5 << 20;
 
 CLsmFile stateFile(const std::u16string& directory) {
@@ -64,6 +67,17 @@ SnapVolumeList volumesOf(const LsmTopic& topic) {
     return volumes;
 }
 
+// Of those that are gone, too.
+int newestNumber(const std::vector<LsmTopic>& states, const std::vector<CDataContainer>& containers) {
+    int newest = 0;
+    for (const CDataContainer& container : containers) newest = std::max(newest, container.number());
+    for (const LsmTopic& topic : states)
+        if (topic.name == numbersTopic)
+            for (const CIdsRecord& record : topic.records)
+                newest = std::max(newest, leadingNumber<int>(toUtf8(record.value(0))));
+    return newest;
+}
+
 bool hasRoom(const std::u16string& directory) {
     ULARGE_INTEGER available{};
     return !GetDiskFreeSpaceExW(directory.c_str(), &available, nullptr, nullptr) ||
@@ -72,9 +86,10 @@ bool hasRoom(const std::u16string& directory) {
 
 }  // namespace
 
-LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& containers) {
+static LsmResult readContainers(const std::u16string& directory, std::vector<CDataContainer>& containers,
+                                std::vector<LsmTopic>& states) {
     containers.clear();
-    std::vector<LsmTopic> states, pairs;
+    std::vector<LsmTopic> pairs;
     const LsmResult state = stateFile(directory).ReadData(states);
     if (state != LsmResult::ok && state != LsmResult::notThere) return state;
     const LsmResult matching = matchingFile(directory).ReadData(pairs);
@@ -108,6 +123,13 @@ LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& 
     return LsmResult::ok;
 }
 
+LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& containers, int* newest) {
+    std::vector<LsmTopic> states;
+    const LsmResult result = readContainers(directory, containers, states);
+    if (newest) *newest = newestNumber(states, containers);
+    return result;
+}
+
 LsmResult RepositoryLock::lsmLockLocalRepository(const std::u16string& directory, std::chrono::seconds wait) {
     if (psFileCreateDir(directory).failed()) {
         (void)errorLogWrite(nlMsgTextW(2065, directory));
@@ -128,7 +150,8 @@ LsmResult RepositoryLock::lsmLockLocalRepository(const std::u16string& directory
         return rc == rc::fileInUse ? LsmResult::inUse : LsmResult::fileFailed;
     }
 
-    if (const LsmResult result = lsmRead(directory, containers); result != LsmResult::ok) return result;
+    if (const LsmResult result = lsmRead(directory, containers, &newest_); result != LsmResult::ok)
+        return result;
     directory_ = directory;
     lock_ = std::move(lock);
     return LsmResult::ok;
@@ -141,10 +164,12 @@ CDataContainer* RepositoryLock::find(std::u16string_view id) {
 
 CDataContainer& RepositoryLock::lsmCreateDataContainer(std::u16string_view prefix, SnapVolumeList volumes) {
     std::set<int> taken;
-    for (const CDataContainer& container : containers) taken.insert(container.number());
+    for (const CDataContainer& container : containers) taken.insert(container.numberOfId());
     int number = 1;
     while (taken.contains(number)) ++number;
-    return containers.emplace_back(formatText(u"%s%d", prefix, number), std::move(volumes));
+    CDataContainer& made = containers.emplace_back(formatText(u"%s%d", prefix, number), std::move(volumes));
+    made.setProperty(LmProperty::LM_VERSION_NUMBER, formatText(u"%d", ++newest_));
+    return made;
 }
 
 void RepositoryLock::lsmDestroyDataContainer(std::u16string_view id) {
@@ -154,11 +179,14 @@ void RepositoryLock::lsmDestroyDataContainer(std::u16string_view id) {
 // The volumes go first: a container that the state file has is complete at every moment.
 LsmResult RepositoryLock::lsmCommit() const {
     if (!hasRoom(directory_)) return LsmResult::noRoom;
-    std::vector<LsmTopic> state(1);
+    std::vector<LsmTopic> state(2);
     LsmTopic& states = state.front();
     states.name = stateTopic;
     states.comment = u" each record describes the state of a target volumes set";
     states.records.reserve(containers.size());
+    state.back() = {std::u16string(numbersTopic),
+                    u" no version gets the number of an earlier one",
+                    {{std::u16string(newestKey), {formatText(u"%d", newest_)}}}};
     std::vector<LsmTopic> pairs;
     for (const CDataContainer& container : containers) {
         states.records.push_back(recordOf(container));

@@ -20,8 +20,10 @@
 
 namespace zar {
 
-// As it is now, without waiting for anybody. Nothing when there is no repository.
-LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& containers);
+// As it is now, without waiting for anybody. Nothing when there is no repository. `newest` gets the highest
+// number that any version ever had.
+LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& containers,
+                  int* newest = nullptr);
 
 class RepositoryLock {
 public:
@@ -33,8 +35,8 @@ public:
 
     std::vector<CDataContainer> containers;  // in the order in which they came
 
-    // Its id is the prefix and the smallest number that is free. The reference holds until the next
-    // container comes or goes.
+    // Its id is the prefix and the smallest number that is free, and people know it by a new one. The
+    // reference holds until the next container comes or goes.
     CDataContainer& lsmCreateDataContainer(std::u16string_view prefix, SnapVolumeList volumes);
     void lsmDestroyDataContainer(std::u16string_view id);
     CDataContainer* find(std::u16string_view id);
@@ -43,6 +45,7 @@ public:
 
 private:
     std::u16string directory_;
+    int newest_ = 0;
     psLockFile lock_;
 };
 

@@ -103,14 +103,24 @@ TEST_F(RepositoryTest, readsWhatWasWrittenBefore) {
     EXPECT_EQ(all().at(0).getProperty(LM_EXPIRE_MARK), u"EXPIRE");
 }
 
-TEST_F(RepositoryTest, takesTheSmallestFreeNumber) {
+TEST_F(RepositoryTest, usesIdsAgainButNoNumber) {
     for (int i = 0; i < 3; ++i) ASSERT_EQ(addVersion(u"20260101000000"), LsmResult::ok);
     RepositoryLock repository;
     ASSERT_EQ(repository.lsmLockLocalRepository(directory), LsmResult::ok);
     repository.lsmDestroyDataContainer(u"FSSNAPDC_2");
-    EXPECT_EQ(repository.lsmCreateDataContainer(u"FSSNAPDC_", {}).number(), 2);
-    EXPECT_EQ(repository.lsmCreateDataContainer(u"FSSNAPDC_", {}).number(), 4);
+    const auto made = [&] {
+        const CDataContainer& container = repository.lsmCreateDataContainer(u"FSSNAPDC_", {});
+        return std::pair(container.getDcId(), container.number());
+    };
+    EXPECT_EQ(made(), std::pair(std::u16string(u"FSSNAPDC_2"), 4));
+    EXPECT_EQ(made(), std::pair(std::u16string(u"FSSNAPDC_4"), 5));
     EXPECT_EQ(all().size(), 3U);  // nothing was committed
+
+    repository.containers.clear();
+    ASSERT_EQ(repository.lsmCommit(), LsmResult::ok);
+    repository = {};
+    ASSERT_EQ(repository.lsmLockLocalRepository(directory), LsmResult::ok);
+    EXPECT_EQ(made(), std::pair(std::u16string(u"FSSNAPDC_1"), 6)) << "also once all are gone";
 }
 
 TEST_F(RepositoryTest, aDateIsFourteenDigits) {

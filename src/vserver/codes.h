@@ -11,6 +11,5 @@ inline constexpr Rc noTape{4203};
 inline constexpr Rc volumeFileFailed{4205};
 inline constexpr Rc volumeUnreadable{4206};
 inline constexpr Rc wrongLabel{4207};
-inline constexpr Rc newerSet{4218};  // a newer program has written it
 }  // namespace zar::rc
 // clang-format on

@@ -27,7 +27,6 @@ inline constexpr Rc snapshotNotExposed{4363};
 inline constexpr Rc snapshotStillExposed{4364};
 inline constexpr Rc systemVolume{4365};     // it can't be replaced as a whole
 inline constexpr Rc volumeMapMissing{4660};
-inline constexpr Rc copyProviderFailed{6052};
 inline constexpr Rc mixedVolumes{6055};
 inline constexpr Rc copyingAlready{6111};
 inline constexpr Rc copiesInTheWay{6128};

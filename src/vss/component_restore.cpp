@@ -191,7 +191,7 @@ Rc VssRestore::readFromImage(const VssRestoreToken& token, std::uint32_t fsID, c
     places_ = {fmGetRealFullName(volume)};
     const auto request = requests.emplace_back(std::make_shared<restoreSpec>());
     request->initSpec(*session_, source, volume, RestoreFunc::image);
-    request->extras.get<GroupedImage>().leader = group;
+    request->extras.get<GroupedImage>() = {group, component_.componentName};
     return {};
 }
 
@@ -331,6 +331,7 @@ bool VssRestore::needsStart() const {
 
 Rc VssRestore::vssPostRestore(Rc data) {
     after_ = data.ok() ? After::restored : After::asBefore;
+    if (isDrive_ && data.failed() && data != rc::abortedByUser) nlPrintf(7709, component_.componentName);
     if (!std::exchange(begun_, false)) return data;
     if (data.ok()) requestor_.keepPendingRenames();
     GUID writer;

@@ -13,6 +13,7 @@
 #include "base/trace/trace.h"
 #include "platform/processes/services.h"
 #include "platform/text/text.h"
+#include "snapshot/codes.h"
 #include "snapshot/provider_types.h"
 #include "system/codes.h"
 #include "vss/codes.h"

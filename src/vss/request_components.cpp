@@ -90,6 +90,12 @@ Rc VssRequestor::getRequestInfo(const ComponentRequest& request, std::vector<vss
     return {};
 }
 
+Rc VssRequestor::getRequestInfo(std::u16string_view request, std::vector<vssCompInfo>& components) {
+    ComponentRequest wanted;
+    if (const Rc rc = wanted.read(request); rc.failed()) return rc;
+    return getRequestInfo(wanted, components);
+}
+
 Rc VssRequestor::addComponent(const vssCompInfo& component) {
     if (isImport_) return {};
     GUID writer, instance;
@@ -179,6 +185,7 @@ Rc VssRequestor::VssBackupComplete() {
     state_ = RequestorState::backupComplete;
     if (ended) return {};
     static_cast<void>(checkWriterStatus());
+    nlPrintf(5274);
     return rc::documentsNotSaved;
 }
 

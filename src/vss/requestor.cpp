@@ -384,4 +384,32 @@ Rc VssRequestor::querySnapshotProps(std::u16string_view snapshotId, VSS_SNAPSHOT
                      formatText(u"GetSnapshotProperties() returned %s", vssHrName(hr)), rc::snapshotUnknown);
 }
 
+Rc VssRequestor::deleteSnapshot(std::u16string_view id, Snapshots which, std::uint32_t& deleted,
+                                std::u16string& stays) {
+    constexpr std::string_view own = "VssRequestor::deleteSnapshot";
+    deleted = 0;
+    GUID wanted;
+    if (!backupComponents_ || writerTextToGuid(id, wanted).failed())
+        return vssFailed(own, u"Invalid parameter passed.", rc::invalidParameter);
+    std::vector<VSS_SNAPSHOT_PROP> all;
+    (void)backupComponents_->QuerySnapshots(all);
+    const auto idOf =
+        which == Snapshots::wholeSet ? &VSS_SNAPSHOT_PROP::snapshotSetId : &VSS_SNAPSHOT_PROP::snapshotId;
+    const auto found = std::ranges::find(all, wanted, idOf);
+    HRESULT hr = VSS_E_OBJECT_NOT_FOUND;
+    if (found != all.end()) {
+        // The service removes whole sets: a snapshot of another volume must not go along with this one.
+        const bool isAlone =
+            which == Snapshots::wholeSet ||
+            std::ranges::count(all, found->snapshotSetId, &VSS_SNAPSHOT_PROP::snapshotSetId) == 1;
+        hr =
+            isAlone ? backupComponents_->DeleteSnapshots(found->snapshotSetId, deleted) : VSS_E_NOT_SUPPORTED;
+    }
+    if (hr == S_OK) return {};
+    stays = writerGuidToText(found == all.end() ? wanted : found->snapshotId);
+    return vssFailed(own,
+                     formatText(u"VSS[DeleteSnapshots] for request '%s' returned '%s'", id, vssHrName(hr)),
+                     rc::systemError);
+}
+
 }  // namespace zar

@@ -136,6 +136,8 @@ public:
     VssRequest* findRequest(std::uint32_t handle);
     // The components that a request means, those that hold others first: request_components.cpp.
     Rc getRequestInfo(const ComponentRequest& request, std::vector<vssCompInfo>& components);
+    // The same by its text, which an entry of queryWriters has.
+    Rc getRequestInfo(std::u16string_view request, std::vector<vssCompInfo>& components);
     // Takes it into the backup's document.
     Rc addComponent(const vssCompInfo& component);
     // Once for all requests: the writers hear which of their components were backed up. rc::documentsNotSaved
@@ -202,6 +204,9 @@ public:
     Rc maskSnapshot(std::u16string_view snapshotSetId);
     Rc importSnapshot();
     Rc querySnapshotProps(std::u16string_view snapshotId, VSS_SNAPSHOT_PROP& properties, bool quiet = false);
+    // One, or all of a set. When it fails, `stays` names what is still there.
+    enum class Snapshots : std::uint8_t { one, wholeSet };
+    Rc deleteSnapshot(std::u16string_view id, Snapshots which, std::uint32_t& deleted, std::u16string& stays);
 
     // --- Waiting ---
 

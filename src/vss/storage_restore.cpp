@@ -19,6 +19,7 @@
 #include "session/sign_on/password_utilities.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"
 #include "snapshot/provider_types.h"

@@ -323,6 +323,12 @@ TEST(Staging, keepsDocumentsOfABackup) {
     EXPECT_EQ(elsewhere.getRequestInfo({VSS_UT_USERDATA, u"Shop", {}, {}, {}}, components), Rc());
     ASSERT_EQ(components.size(), 1u);
     EXPECT_EQ(components[0].componentName, u"stock");
+    components.clear();
+    EXPECT_EQ(elsewhere.getRequestInfo(u"3|Shop|stock|NULL|shelf", components), Rc());
+    ASSERT_EQ(components.size(), 1u);
+    EXPECT_EQ(components[0].vssTag, u"shelf");
+    for (const char16_t* const incomplete : {u"3|Shop|stock", u"x|Shop|stock|NULL", u""})
+        EXPECT_EQ(elsewhere.getRequestInfo(incomplete, components), rc::invalidParameter);
 
     VssRequestor later;
     ASSERT_EQ(later.resetStagingDir(u"..\\..\\x", u"srv:1500", u"C:\\root"), Rc());
@@ -493,7 +499,7 @@ TEST(RelocationLists, sendFilesWhereTheFirstPatternSays) {
 }
 
 TEST(Results, goByTheirNames) {
-    EXPECT_EQ(vssHrName(VSS_S_ASYNC_FINISHED), u"finished");
+    EXPECT_EQ(vssHrName(VSS_S_ASYNC_FINISHED), u"VSS_S_ASYNC_FINISHED");
     EXPECT_EQ(vssHrName(static_cast<HRESULT>(0x80042305)), u"unknown error -2147212539(dec) 0x80042305");
     EXPECT_EQ(vssWriterStateName(16), u"Unknown '0x00000010'");
     EXPECT_EQ(vssRestoreMethodName(6), u"Unknown '6'");

@@ -20,55 +20,55 @@ namespace {
 enum class Known { everywhere, toComServices };
 struct HrRow {
     std::uint32_t code;
-    std::u16string_view text;
+    std::u16string_view name;
     Known known = Known::everywhere;
     bool retryable = false;
 };
 constexpr HrRow hrRows[] = {
-    {0x00000001, u"nothing was done", Known::toComServices},
-    {0x80004001, u"not supported", Known::toComServices},
-    {0x8000FFFF, u"an unexpected failure", Known::everywhere, true},
-    {0x80010119, u"it is too late for that"},
-    {0x8001011A, u"no way to sign on"},
-    {0x80070005, u"access denied"},
-    {0x8007000E, u"out of memory"},
-    {0x80070057, u"an invalid argument"},
-    {0x00042309, u"still at work"},
-    {0x0004230A, u"finished"},
-    {0x0004230B, u"cancelled"},
-    {0x00042321, u"some snapshots were not taken in", Known::toComServices},
-    {0x80042301, u"not at this point of a backup"},
-    {0x80042303, u"the snapshot provider is known already"},
-    {0x80042304, u"the snapshot provider is not known"},
-    {0x80042306, u"the snapshot provider refuses", Known::everywhere, true},
-    {0x80042307, u"the snapshot provider is in use", Known::everywhere, true},
-    {0x80042308, u"there is no such thing"},
-    {0x8004230C, u"no snapshot of this volume is possible"},
-    {0x8004230D, u"it is there already"},
-    {0x8004230E, u"the snapshot provider can't do this volume"},
-    {0x8004230F, u"the snapshot provider failed", Known::everywhere, true},
-    {0x80042310, u"a damaged document"},
-    {0x80042311, u"an invalid document"},
-    {0x80042312, u"too many volumes", Known::everywhere, true},
-    {0x80042313, u"writing what was open took too long", Known::everywhere, true},
-    {0x80042314, u"writers were held for too long", Known::everywhere, true},
-    {0x80042315, u"a writer failed unexpectedly"},
-    {0x80042316, u"another snapshot is being made", Known::everywhere, true},
-    {0x80042317, u"too many snapshots", Known::everywhere, true},
-    {0x80042318, u"the writers can't be reached"},
-    {0x80042319, u"a writer does not answer", Known::everywhere, true},
-    {0x8004231A, u"the writer is known already"},
-    {0x8004231B, u"no snapshots of this kind", Known::toComServices},
-    {0x8004231D, u"the volume is in use", Known::toComServices, true},
-    {0x8004231F, u"no room for the snapshot"},
-    {0x80042320, u"no snapshot was taken in", Known::toComServices},
-    {0x80042321, u"some snapshots were not taken in", Known::toComServices},
-    {0x8004232F, u"not supported", Known::toComServices},
-    {0x800423F0, u"the snapshot lacks a part of what belongs together"},
-    {0x800423F1, u"the writer lacks memory or room", Known::everywhere, true},
-    {0x800423F2, u"the writer took too long", Known::everywhere, true},
-    {0x800423F3, u"the writer failed, but may not the next time", Known::everywhere, true},
-    {0x800423F4, u"the writer failed"},
+    {0x00000001, u"S_FALSE", Known::toComServices},
+    {0x80004001, u"E_NOTIMPL", Known::toComServices},
+    {0x8000FFFF, u"E_UNEXPECTED", Known::everywhere, true},
+    {0x80010119, u"RPC_E_TOO_LATE"},
+    {0x8001011A, u"RPC_E_NO_GOOD_SECURITY_PACKAGES"},
+    {0x80070005, u"E_ACCESSDENIED"},
+    {0x8007000E, u"E_OUTOFMEMORY"},
+    {0x80070057, u"E_INVALIDARG"},
+    {0x00042309, u"VSS_S_ASYNC_PENDING"},
+    {0x0004230A, u"VSS_S_ASYNC_FINISHED"},
+    {0x0004230B, u"VSS_S_ASYNC_CANCELLED"},
+    {0x00042321, u"VSS_S_SOME_SNAPSHOTS_NOT_IMPORTED", Known::toComServices},
+    {0x80042301, u"VSS_E_BAD_STATE"},
+    {0x80042303, u"VSS_E_PROVIDER_ALREADY_REGISTERED"},
+    {0x80042304, u"VSS_E_PROVIDER_NOT_REGISTERED"},
+    {0x80042306, u"VSS_E_PROVIDER_VETO", Known::everywhere, true},
+    {0x80042307, u"VSS_E_PROVIDER_IN_USE", Known::everywhere, true},
+    {0x80042308, u"VSS_E_OBJECT_NOT_FOUND"},
+    {0x8004230C, u"VSS_E_VOLUME_NOT_SUPPORTED"},
+    {0x8004230D, u"VSS_E_OBJECT_ALREADY_EXISTS"},
+    {0x8004230E, u"VSS_E_VOLUME_NOT_SUPPORTED_BY_PROVIDER"},
+    {0x8004230F, u"VSS_E_UNEXPECTED_PROVIDER_ERROR", Known::everywhere, true},
+    {0x80042310, u"VSS_E_CORRUPT_XML_DOCUMENT"},
+    {0x80042311, u"VSS_E_INVALID_XML_DOCUMENT"},
+    {0x80042312, u"VSS_E_MAXIMUM_NUMBER_OF_VOLUMES_REACHED", Known::everywhere, true},
+    {0x80042313, u"VSS_E_FLUSH_WRITES_TIMEOUT", Known::everywhere, true},
+    {0x80042314, u"VSS_E_HOLD_WRITES_TIMEOUT", Known::everywhere, true},
+    {0x80042315, u"VSS_E_UNEXPECTED_WRITER_ERROR"},
+    {0x80042316, u"VSS_E_SNAPSHOT_SET_IN_PROGRESS", Known::everywhere, true},
+    {0x80042317, u"VSS_E_MAXIMUM_NUMBER_OF_SNAPSHOTS_REACHED", Known::everywhere, true},
+    {0x80042318, u"VSS_E_WRITER_INFRASTRUCTURE"},
+    {0x80042319, u"VSS_E_WRITER_NOT_RESPONDING", Known::everywhere, true},
+    {0x8004231A, u"VSS_E_WRITER_ALREADY_SUBSCRIBED"},
+    {0x8004231B, u"VSS_E_UNSUPPORTED_CONTEXT", Known::toComServices},
+    {0x8004231D, u"VSS_E_VOLUME_IN_USE", Known::toComServices, true},
+    {0x8004231F, u"VSS_E_INSUFFICIENT_STORAGE"},
+    {0x80042320, u"VSS_E_NO_SNAPSHOTS_IMPORTED", Known::toComServices},
+    {0x80042321, u"VSS_E_SOME_SNAPSHOTS_NOT_IMPORTED", Known::toComServices},
+    {0x8004232F, u"VSS_E_NOT_SUPPORTED", Known::toComServices},
+    {0x800423F0, u"VSS_E_WRITERERROR_INCONSISTENTSNAPSHOT"},
+    {0x800423F1, u"VSS_E_WRITERERROR_OUTOFRESOURCES", Known::everywhere, true},
+    {0x800423F2, u"VSS_E_WRITERERROR_TIMEOUT", Known::everywhere, true},
+    {0x800423F3, u"VSS_E_WRITERERROR_RETRYABLE", Known::everywhere, true},
+    {0x800423F4, u"VSS_E_WRITERERROR_NONRETRYABLE"},
 };
 
 const HrRow* rowOf(HRESULT hr) {
@@ -79,7 +79,7 @@ const HrRow* rowOf(HRESULT hr) {
 std::u16string nameOf(HRESULT hr, bool comServices) {
     if (hr == S_OK) return u"no error";
     const HrRow* const row = rowOf(hr);
-    if (row && (comServices || row->known == Known::everywhere)) return std::u16string(row->text);
+    if (row && (comServices || row->known == Known::everywhere)) return std::u16string(row->name);
     return formatText(u"unknown error %d(dec) %#8.8x", hr, static_cast<std::uint32_t>(hr));
 }
 
@@ -107,7 +107,8 @@ Rc vssLogFailedHR(HRESULT hr, std::string_view caller, std::string_view operatio
     if (hr == S_OK) return {};
     const HrRow* const row = rowOf(hr);
     const bool again = row && row->retryable;
-    (void)errorLogWrite(formatText(u"%s: %s: %s", caller, operation, vssHrName(hr)));
+    (void)errorLogWrite(formatText(again ? u"%s: %s failed with hr=%s" : u"%s: %s() failed with hr=%s",
+                                   caller, operation, vssHrName(hr)));
     if (again) ZAR_TRACE(TR_VSS, "it's retryable error\n");
     return again ? rc::writersBusy : rc::writersFailedForGood;
 }

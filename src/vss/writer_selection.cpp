@@ -10,6 +10,8 @@
 #include "base/trace/trace_flags.h"
 #include "options/statements/statement_matching.h"
 #include "platform/system_info.h"
+#include "platform/text/digits.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
 #include "system/machine/writer_names.h"
@@ -118,6 +120,19 @@ std::u16string changeKRVTestWriterName(std::u16string_view name) {
 std::u16string ComponentRequest::text() const {
     return formatText(u"%d|%s|%s|%s", static_cast<int>(usage), writer, component,
                       logicalPath.empty() ? u"NULL" : logicalPath);
+}
+
+Rc ComponentRequest::read(std::u16string_view text) {
+    const auto next = [&] { return StrTok(text, u"|"); };
+    const auto number = next(), ofWriter = next(), ofComponent = next(), path = next();
+    std::uint32_t kind = 0;
+    if (!path || !readNumber(toUtf8(*number), kind)) return rc::invalidParameter;
+    usage = static_cast<VSS_USAGE_TYPE>(kind);
+    writer = *ofWriter;
+    component = *ofComponent;
+    logicalPath = *path == u"NULL" ? u"" : *path;
+    tag = next().value_or(u"");
+    return {};
 }
 
 bool KRVVSSRequestMatch(const ComponentRequest& request, const vssCompInfo& component) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/rc.h"
 #include "platform/snapshots/shadow_copies.h"
 #include "vss/component_record.h"
 
@@ -37,6 +38,9 @@ struct ComponentRequest {
     std::u16string writer, component, logicalPath, tag;
 
     std::u16string text() const;  // "3|SQLite|orders.db|NULL"
+    // From such a text, which may have a tag at its end. rc::invalidParameter when one of the four is
+    // missing.
+    Rc read(std::u16string_view text);
 };
 bool KRVVSSRequestMatch(const ComponentRequest& request, const vssCompInfo& component);
 

@@ -69,7 +69,7 @@ using All = VerbList<
     RestoreQryEnhResp, CancelRestore,
     // data_verbs.h
     Data, ExtData, PackedVerbs, PartialObjData, PartialObjDataEnh, FramedData, EndFramedData, BeginObjData,
-    BeginObjDataEnhanced, EndObjData, StreamMarker, EndDataStream,
+    BeginObjDataEnhanced, EndObjData, MigrBeginData, MigrEndData, StreamMarker, EndDataStream,
     // dedup_verbs.h
     DedupParmsQry, DedupParmsQryResp, DedupChunkQry, DedupChunkQryResp, DistDedupChunk,
     // filespace_verbs.h

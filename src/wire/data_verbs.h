@@ -83,6 +83,15 @@ struct EndObjData : Verb<0x51, 13> {
     }
 };
 
+// Of a file that a space manager has moved away. The object is the next one that was asked for.
+using MigrBeginData = BareVerb<0x38>;
+struct MigrEndData : Verb<0x39, 9> {
+    std::uint32_t reserved = 0;
+    std::uint8_t endStatus = 0;
+
+    void fields(auto&& field) { ZAR_EACH(field, reserved, endStatus); }
+};
+
 // type: 1 metadata follows, 2 data.
 struct StreamMarker : Verb<0x400, 13> {
     std::uint8_t type = 0;

@@ -31,6 +31,8 @@ inline constexpr ServerFunction packsVerbs{103};
 inline constexpr ClientFunction takesPackedVerbs{104}, takesPackedData{105};
 // The digest of data that is one chunk need not come: the server makes it when somebody wants it.
 inline constexpr ServerFunction sumsChunks{104};
+// What it keeps it packs itself: who is in the same process need not.
+inline constexpr ServerFunction packsObjects{105};
 using KeySalt = std::array<std::uint8_t, 16>;
 
 // Its texts are in the character set that charSet names.

@@ -1,5 +1,6 @@
 #include "backup/sending/send_object.h"
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -91,9 +92,12 @@ Rc FileDataSender::SendFileData() {
     };
     const Rc sent = ready_ ? ready_->sendBy(verbs) : begun_ ? begun_->sendBy(verbs, item_) : packNow();
     if (ready_) item_.bytes = {ready_->counts().read, verbs.sentBytes()};
-    if (verbs.chunkBytes() != 0)  // what deduplication has saved
+    if (verbs.chunkBytes() != 0) {
+        // What deduplication has saved was not compressed away.
+        item_.bytes.read -= std::min(item_.bytes.read, verbs.chunkBytes() - verbs.newBytes());
         item_.extras.get<TransferCounters>().dedup = {1, verbs.chunkBytes(), verbs.newBytes(),
                                                       item_.bytes.read, item_.bytes.sent};
+    }
     if (ready_) return sent;
     bool changed = false;
     const Rc closed = source().close(item_, changed);

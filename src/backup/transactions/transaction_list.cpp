@@ -22,6 +22,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "system/paths/unc_names.h"
+#include "wire/sign_on_verbs.h"
 
 namespace zar {
 namespace {
@@ -44,7 +45,9 @@ txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTask
         // Who shares the session may be signing on anew.
         const SessionLock lock(*session_);
         serverCompression_ = session_->attr.compression;
-        lineCompresses_ = session_->connection().packs;
+        const CommObject& line = session_->connection();
+        lineCompresses_ =
+            line.packs || (line.inProcess() && session_->attr.serverFunctions.has(verb::packsObjects));
         tlSetTxnLimits(options_->txnByteLimit, session_->attr.txnGroupLimit);
     }
 }

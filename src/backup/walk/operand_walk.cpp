@@ -408,8 +408,6 @@ Rc OperandWalk::PrivIncrFileSpace(fileSpec_t directory, bool isTop, const Folder
         object.ll = entry->name;
         if (!isLeftOut(object, *entry)) return false;
         stop.note(inspect(object, entry->attrib));
-        if (options_->auditLogging != AuditLogging::off)
-            auditLogWrite(nlMsgTextW(1659, fmGetRealFsName(object), object.hl, object.ll));
         // Somebody asked for this one.
         if (entry->name == std::u16string_view(pattern_) && isExcluded(pbDecision(entry->attrib)))
             stop.note(fail(object, rc::excludedFromBackup, &entry->attrib));

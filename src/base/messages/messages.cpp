@@ -4,6 +4,7 @@
 
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
+#include "base/messages/inserts.h"
 #include "base/messages/message_file.h"
 #include "base/messages/message_repository.h"
 #include "base/messages/print.h"
@@ -90,6 +91,12 @@ std::u16string nlVMsgTextW(MessageNumber number, FormatArgs inserts, Severity* s
 
 std::string nlVMsgText(MessageNumber number, FormatArgs inserts, Severity* severity) {
     return toUtf8(nlVMsgTextW(number, inserts, severity));
+}
+
+std::size_t nlInsertsOf(MessageNumber number) {
+    nlsObj* const messages = nlsGetObj();
+    const auto found = messages ? messages->find(number) : nullptr;
+    return found ? found->kinds().size() : 0;
 }
 
 std::u16string nlVMsgTextLogW(MessageNumber number, FormatArgs inserts) {

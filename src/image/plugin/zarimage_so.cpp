@@ -141,7 +141,17 @@ std::int16_t open(const piImgSendIn& in, RawVolume& volume) {
     if (const std::int16_t rc = linuxPathOf(name, path)) return rc;
     using enum RawVolume::Access;
     const bool asItIs = in.isStatic == 0 && in.provider == noProvider;
-    return codeOf(volume.open(path, isSnapshot || asItIs ? read : readAlone), inUse);
+    return codeOf(volume.open(path, asItIs ? read : readAlone), inUse);
+}
+
+// The commands of people who have to stop something while the volume is read.
+std::int16_t whileQuiet(const piImgSendIn& in, auto work) {
+    const std::u16string before = in.preCmdBlocked ? u"" : textIn(in.preCmd),
+                         after = in.postCmdBlocked ? u"" : textIn(in.postCmd);
+    if (services()->version < 3 || (before.empty() && after.empty())) return work();
+    return services()->whileQuiet(before.c_str(), after.c_str(), &work, [](void* context) -> std::int16_t {
+        return (*static_cast<decltype(work)*>(context))();
+    });
 }
 
 // Somebody else's file would show him the volume: a new one takes its place.
@@ -255,44 +265,47 @@ ZAR_ENTRY std::int16_t piImgEndQuery(const piImgHandleIn* in, piImgShortAnswer*)
 // --- Images ---
 
 ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImgCallback* callback) {
-    return guarded([&]() -> std::int16_t {
-        RawVolume volume;
-        if (const std::int16_t rc = open(*in, volume)) return rc;
-        VolumeFacts facts{};
-        facts.size = volume.size();
-        facts.taken = static_cast<std::int64_t>(in->snapshotValue.value());
-        facts.firstLater = in->firstLater.value();
-        if (const std::string folder = toUtf8(textIn(in->secondName)); folder.size() < sizeof facts.folder)
-            folder.copy(facts.folder, folder.size());
-        const std::string type = volume.fileSystem();
-        type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
-        if (!type.empty()) facts.computer = People().computer();
-        std::vector<ByteRange> used;
-        volume.usedSpace(std::uint64_t{in->gapSize} * 1024, used);
-        Sending sending{DeviceReader(volume, std::move(used)), News(callback, in->imageObject)};
-        facts.used = sending.reader.usedBytes();
-        if (!sending.news.starts(facts.used)) return aborted;
+    return guarded([&] {
+        return whileQuiet(*in, [&]() -> std::int16_t {
+            RawVolume volume;
+            if (const std::int16_t rc = open(*in, volume)) return rc;
+            VolumeFacts facts{};
+            facts.size = volume.size();
+            facts.taken = static_cast<std::int64_t>(in->snapshotValue.value());
+            facts.firstLater = in->firstLater.value();
+            if (const std::string folder = toUtf8(textIn(in->secondName));
+                folder.size() < sizeof facts.folder)
+                folder.copy(facts.folder, folder.size());
+            const std::string type = volume.fileSystem();
+            type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
+            if (!type.empty()) facts.computer = People().computer();
+            std::vector<ByteRange> used;
+            volume.usedSpace(std::uint64_t{in->gapSize} * 1024, used);
+            Sending sending{DeviceReader(volume, std::move(used)), News(callback, in->imageObject)};
+            facts.used = sending.reader.usedBytes();
+            if (!sending.news.starts(facts.used)) return aborted;
 
-        const PluginSource source{
-            .size = facts.used,
-            .objectInfo = reinterpret_cast<const std::uint8_t*>(&facts),
-            .objectInfoLength = sizeof facts,
-            .context = &sending,
-            .begin = [](void* context) -> std::int16_t {
-                static_cast<Sending*>(context)->reader.begin();
-                static_cast<Sending*>(context)->news.beginAgain();
-                return good;
-            },
-            .read =
-                [](void* context, std::uint8_t* room, std::size_t size, std::size_t* count) {
-                    Sending& sending = *static_cast<Sending*>(context);
-                    const DWORD error = sending.reader.read({room, size}, *count);
-                    if (error) return codeOf(error, inUse);
-                    return sending.news.progress(*count) ? good : aborted;
-                }};
-        const std::int16_t rc = services()->store(&source);
-        out->count.set(sending.news.processed());
-        return rc;
+            const PluginSource source{
+                .size = facts.used,
+                .objectInfo = reinterpret_cast<const std::uint8_t*>(&facts),
+                .objectInfoLength = sizeof facts,
+                .context = &sending,
+                .begin = [](void* context) -> std::int16_t {
+                    static_cast<Sending*>(context)->reader.begin();
+                    static_cast<Sending*>(context)->news.beginAgain();
+                    return good;
+                },
+                .read =
+                    [](void* context, std::uint8_t* room, std::size_t size, std::size_t* count) {
+                        Sending& sending = *static_cast<Sending*>(context);
+                        const DWORD error = sending.reader.read({room, size}, *count);
+                        if (error) return codeOf(error, inUse);
+                        return sending.news.progress(*count) ? good : aborted;
+                    }};
+            const std::int16_t rc = services()->store(&source);
+            out->count.set(sending.news.processed());
+            return rc;
+        });
     });
 }
 

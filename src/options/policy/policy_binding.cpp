@@ -349,10 +349,10 @@ std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std:
             if (entry.kind == IeKind::symlink && mxMatch(entry.pattern, name))
                 return DecidingStatement{
                     std::u16string(mxModeName(entry.mode)) + u" Symlink " + mxEntryText(entry),
-                    entry.sourceId};
+                    entry.sourceId, entry.sourceBits};
     for (const auto& entry : rules.statements->fileList)
         if (mxFuncAppliesTo(kind, entry.kind) && mxMatch(entry.pattern, name))
-            return DecidingStatement{statementText(entry), entry.sourceId};
+            return DecidingStatement{statementText(entry), entry.sourceId, entry.sourceBits};
     return std::nullopt;
 }
 
@@ -361,7 +361,7 @@ std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::
     for (const auto& entry : rules.statements->dirList)
         if (mxMatch(entry.pattern, name))
             return DecidingStatement{u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"',
-                                     entry.sourceId};
+                                     entry.sourceId, entry.sourceBits};
     return std::nullopt;
 }
 

@@ -50,6 +50,7 @@ bool pbIsObjExcluded(const attrib_t& attrib, OperationKind kind);
 struct DecidingStatement {
     std::u16string text;  // EXCLUDE.FILE "C:\dir\*"
     std::uint32_t sourceId = 0;
+    std::uint16_t sourceBits = 0;  // both as in its entry
 };
 std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std::u16string_view name,
                                                     OperationKind kind, std::uint16_t type);

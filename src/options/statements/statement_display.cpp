@@ -129,9 +129,10 @@ bool isHere(std::u16string_view pattern) {
 }
 
 void showStatement(const clientOptions& options, std::FILE* output, std::u16string_view mode,
-                   std::u16string_view kind, std::u16string_view text, std::uint32_t sourceId) {
+                   std::u16string_view kind, std::u16string_view text, std::uint32_t sourceId,
+                   std::uint16_t sourceBits = 0) {
     if (sourceId == static_cast<std::uint32_t>(StatementOrigin::system) && !isHere(text)) return;
-    std::u16string source = mxGetSourceName(options, sourceId);
+    std::u16string source = mxGetSourceName(options, sourceId, sourceBits);
     if (source.starts_with(u'"')) source = source.substr(1, source.size() - 2);
     pkFwprintf(output, u"%-7s %-9s %-30s %s\n", mode, kind, mxTypedPattern(text), typedPathOf(source));
 }
@@ -140,7 +141,7 @@ void showEntries(const clientOptions& options, const StatementList<ieEntry>& lis
                  std::FILE* output) {
     for (const auto& entry : list) {
         showStatement(options, output, mxModeName(entry.mode), mxFuncName(entry.kind), mxEntryText(entry),
-                      entry.sourceId);
+                      entry.sourceId, entry.sourceBits);
         if (details == EntryDetails::yes) mxShowEntryOptions(entry, output);
     }
 }
@@ -164,7 +165,8 @@ std::u16string_view mxFuncName(IeKind kind) {
     return names[number < std::size(names) ? number : 0];
 }
 
-std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourceId) {
+std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourceId,
+                               std::uint16_t sourceBits) {
     constexpr auto firstFile = static_cast<std::uint32_t>(StatementOrigin::files);
     if (sourceId >= firstFile) {
         const auto statements = statementsOf(options);
@@ -180,7 +182,7 @@ std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourc
         case StatementOrigin::generated:
             return nlMsgTextW(15640);
         default:
-            return options.optionsFilePath;
+            return sourceBits & optionSource::application ? nlMsgTextW(26350) : options.optionsFilePath;
     }
 }
 

@@ -20,7 +20,8 @@ std::u16string_view mxFuncName(IeKind kind);  // "File.Backup"
 
 // The options file, an include-exclude file in quotes, or what else a statement came
 // from. Empty for a file that the options don't know.
-std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourceId);
+std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourceId,
+                               std::uint16_t sourceBits = 0);
 
 // The text of a statement's pattern: the compiled one with what it stands for.
 std::u16string mxEntryText(const ieEntry& entry);

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
@@ -11,6 +12,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/files/locked_files.h"
 #include "platform/files/names_in.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/open_file.h"
@@ -168,6 +170,17 @@ std::string sudoNameOwning(const std::string& path) {
     if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};
     const std::string name = nameOfUser(found.st_uid);
     return name.empty() ? "#" + std::to_string(found.st_uid) : name;
+}
+
+std::string lockedForEverybody(const std::string& path) {
+    for (const std::string& each : {path, path.substr(0, std::max<std::size_t>(path.rfind('/'), 1))}) {
+        struct statx facts;
+        constexpr std::uint64_t locked = STATX_ATTR_IMMUTABLE | STATX_ATTR_APPEND;
+        if (statx(AT_FDCWD, each.c_str(), AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_TYPE, &facts) == 0 &&
+            facts.stx_attributes & locked)
+            return each;
+    }
+    return {};
 }
 
 std::string ownButLocked(const std::string& path) {

@@ -14,6 +14,8 @@
 #include "platform/errors.h"
 #include "platform/names/guarded_open.h"
 #include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/private_mounts.h"
 
 namespace zar {
 namespace {
@@ -49,9 +51,18 @@ DWORD withOwnMounts(const std::function<DWORD()>& work) {
 
 }  // namespace
 
+// What this copy of the table has of disks would keep them busy where nobody tells it that they were
+// unmounted: in containers, and on machines without systemd. The tree, and what it hangs on, stays.
+static void letGoOfPrivateMounts(const std::string& spot) {
+    for (const std::string& at : privateMountsOfDisks())
+        if (!isBelow(spot, at) && !isBelow(at, spot))
+            static_cast<void>(umount2(at.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW));
+}
+
 DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& build) {
     return withOwnMounts([&] {
         if (const DWORD error = build()) return error;
+        letGoOfPrivateMounts(spot);
         root_ = Descriptor(::open(spot.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!root_.open()) return failed();
         table_ = Descriptor(::open("/proc/thread-self/ns/mnt", O_RDONLY | O_CLOEXEC));

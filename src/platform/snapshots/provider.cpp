@@ -221,7 +221,7 @@ DWORD ProviderMaker::bringBack(const SnapshotPiece& piece) {
                           [&] {
                               Debt debt;  // whoever kills this may kill that, too
                               if (const DWORD error = debt.begin(halfReverted, mountOf(piece))) return error;
-                              const DWORD error = run("back", piece, {});
+                              const DWORD error = run("back", piece, {}, &said_);
                               debt.end();
                               return error;
                           });

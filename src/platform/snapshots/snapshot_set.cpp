@@ -588,7 +588,7 @@ std::optional<SetRecord> SnapshotSet::find(const std::string& id, bool* unread) 
     return found == all.end() ? std::nullopt : std::optional(*found);
 }
 
-DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
+DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory, Refusal* refusal) {
     const SnapshotMakers all = snapshotMakers();
     std::vector<SnapshotPiece> pieces;
     std::ranges::copy_if(record.pieces(), std::back_inserter(pieces),
@@ -617,6 +617,8 @@ DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directo
         else
             for (const SnapshotPiece& piece : together)
                 if (!error) error = maker->bringBack(piece);
+        const bool isRefused = error && error != ERROR_BUSY && error != ERROR_NOT_SUPPORTED;
+        if (isRefused && refusal) *refusal = {std::string(maker->name()), maker->whyNot(error)};
         if (error) return error;
         pieces.erase(pieces.begin(), others.begin());
     }

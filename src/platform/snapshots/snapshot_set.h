@@ -120,7 +120,10 @@ public:
 
     // Gives a live volume, by its directory, the state that a kept set holds; all that came since is lost.
     // ERROR_BUSY when somebody works there, ERROR_NOT_SUPPORTED when only a copy of the files can do it.
-    static DWORD bringBack(const SetRecord& record, const std::string& directory);
+    struct Refusal {
+        std::string provider, words;  // who could not do it, and what it says
+    };
+    static DWORD bringBack(const SetRecord& record, const std::string& directory, Refusal* refusal = nullptr);
 
     // The machine forgets a set that its disk knows by itself, ERROR_NOT_SUPPORTED for another one; and finds
     // those that have come with a disk, or one of them.

@@ -19,6 +19,7 @@
 #include "platform/text/digits.h"
 #include "platform/text/parts.h"
 #include "platform/volumes/mounts.h"
+#include "platform/volumes/private_mounts.h"
 
 namespace zar {
 namespace {
@@ -34,6 +35,7 @@ struct Line {
     bool isUsers = false;   // a program of an ordinary user serves it
     bool isForAll = false;  // else for him alone: root gets no answer, either
     uid_t user = 0;
+    bool isPrivate = true;  // it changes for nobody else, and hears of nobody
 };
 
 // "36 35 98:0 /root /directory rw,noatime shared:1 - ext4 /dev/sda1 rw,errors=continue"
@@ -43,6 +45,9 @@ bool read(std::string_view text, Line& line) {
     const auto dash = std::find(words.begin(), words.end(), "-");
     if (words.size() < 7 || words.end() - dash < 4) return false;
     line.id = std::strtoull(std::string(words[0]).c_str(), nullptr, 10);
+    line.isPrivate = std::none_of(words.begin() + 6, dash, [](std::string_view word) {
+        return word.starts_with("shared:") || word.starts_with("master:");
+    });
     line.mount.device = words[2];
     line.mount.root = withoutSlash(wordOfMounts(words[3]));
     line.mount.directory = withoutSlash(wordOfMounts(words[4]));
@@ -131,6 +136,16 @@ bool isMountedInItself(const std::string& directory) {
 std::vector<MountedFileSystem> mountsOfProcess(const std::string& process) {
     std::vector<MountedFileSystem> found;
     forEachLine([&](Line& line) { found.push_back(std::move(line.mount)); }, process);
+    return found;
+}
+
+std::vector<std::string> privateMountsOfDisks() {
+    std::vector<std::string> found;
+    forEachLine(
+        [&](const Line& line) {
+            if (line.isPrivate && line.mount.source.starts_with('/')) found.push_back(line.mount.directory);
+        },
+        "thread-self");
     return found;
 }
 

@@ -70,6 +70,13 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     if (isKeptByServer(set)) return;
     set.next = [&client, &console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
         volume.name = volumeOfSet(first, volume.number);
+        while (!psFileExists(volume.name)) {
+            const std::optional<std::string> typed =
+                console.askName("The set goes on in " + typedPathOf(volume.name) +
+                                ", which is not there. Where is that file? (a path; nothing ends)");
+            if (!typed || typed->empty()) break;
+            volume.name = changedPath(*typed);
+        }
         if (psFileExists(volume.name)) return {};
         if (!std::exchange(*told, true))
             console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/messages/global_rc.h"
+#include "options/table/special_commands.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
@@ -85,6 +86,24 @@ constexpr Command table[] = {
      "groups that DOMAIN.VCD names in zar.opt.\n"
      "  zarc backup vapp Shop\n",
      backUpGroups},
+    {"backup group", "PATH... -groupname=NAME", in::selective | in::fileGroups,
+     "Backs up files that belong together, wherever they lie: they are kept, expire and come back as\n"
+     "one. When one of them can't be read, the last whole group stays.\n"
+     "  -filelist=FILE         those that the file names, one a line\n"
+     "  -mode=differential     sends only what has changed since the last group; it is whole all the same\n"
+     "  -virtualfsname=NAME    the file space that the server has for such groups; else GROUPS\n"
+     "  zarc backup group /srv/shop /etc/shop -groupname=shop\n",
+     backUpFileGroup},
+    {"backup nas", "[VOLUME...]", in::fileServers,
+     "Lets a file server save its own file systems as images, by the plug-in that comes with it.\n"
+     "NASNODENAME in zar.opt names it at the server. Without a name: those of the line DOMAIN.NAS.\n"
+     "  zarc backup nas /vol/vol0\n",
+     backUpFileServer},
+    {"backup groupware", "DATABASE...", in::groupware,
+     "Backs up databases of a groupware server.\n"
+     "It needs the plug-in that comes with that.\n"
+     "  zarc backup groupware mail/anna.nsf mail/ben.nsf\n",
+     backUpGroupware},
     {"backup local", "[FOLDER...]", in::backupLocal,
      "Keeps folders on this machine as they are at this moment, as a version: nothing is copied\n"
      "and nothing sent. It needs root, and btrfs, LVM or a file system that can share data.\n"
@@ -194,6 +213,23 @@ constexpr Command table[] = {
      "  -verifyvappext         ... and whether the server has all of their disks\n"
      "  zarc restore vapp Shop -vappname=Shop-then\n",
      restoreGroup, true},
+    {"restore group", "[FOLDER] -groupname=NAME", in::restartRestore | in::fileGroups,
+     "Brings back the files of a group.\n"
+     "They go to where they were, or into a folder. 'zarc help backup group' tells what groups are.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -replace=all           without asking about what is there now\n"
+     "  zarc restore group -groupname=shop\n",
+     restoreFileGroup, true},
+    {"restore nas", "VOLUME [VOLUME]", in::fileServers,
+     "Lets a file server take an image of a file system back, or put it into another one.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  zarc restore nas /vol/vol0\n",
+     restoreFileServer},
+    {"restore groupware", "DATABASE...", in::groupware,
+     "Brings back databases that 'backup groupware' has saved.\n"
+     "  -pitdate=DATE -pittime=TIME   as they were then\n"
+     "  zarc restore groupware mail/anna.nsf\n",
+     restoreGroupware},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", in::restoreWriter,
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"
@@ -236,11 +272,13 @@ constexpr Command table[] = {
     {"restore", "[SOURCE... [DESTINATION]]", in::restore,
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
      "The last of several names is the DESTINATION when it ends in /, or is a folder here that was never\n"
-     "backed up. A pattern brings the folders that fit it with all that is in them.\n"
+     "backed up. Behind a single file it may be a new name for that. A pattern brings the folders that\n"
+     "fit it with all that is in them.\n"
      "  -latest                deleted files too\n"
      "  -pitdate=DATE -pittime=TIME   as everything was then\n"
      "  -replace=yes|no|all    without asking about files that exist\n"
      "  -ifnewer               replaces only older files\n"
+     "  -pick                  lists what was found, and asks which of it is to come back\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
      "  -subdir=no             of a folder only the files that lie directly in it\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
@@ -270,6 +308,7 @@ constexpr Command table[] = {
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
      "several times the newest, unless the description or the dates say which.\n"
      "A DESTINATION is told as for restore: it ends in /, or is a folder here that was never archived.\n"
+     "  -pick                  lists what was found, and asks which of it is to come back\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc retrieve -description=\"accounts 2026\"\n"
      "  zarc retrieve /tmp/old/ -description=\"accounts 2026\"   # all of it, elsewhere\n"
@@ -388,6 +427,14 @@ constexpr Command table[] = {
      "for guests in the folders vmkrvvss and vmscan beside zarc.\n"
      "  zarc scan vm web \"db*\"\n",
      scanMachines},
+    {"query group", "[-groupname=NAME]", in::fileGroups,
+     "Lists groups of files that were backed up as one ('zarc help backup group').\n"
+     "  -showmembers           with the files in them\n"
+     "  -inactive              older backups, too\n",
+     queryFileGroups, true},
+    {"query nas", "", in::fileServers,
+     "Lists the file systems that a file server can save by itself, and what it does now.\n",
+     queryFileServer},
     {"query vapp", "[GROUP...]", in::queryVapp,
      "Lists groups of machines that are backed up as one, and their backups.\n"
      "  -inactive              older backups, too\n",
@@ -411,6 +458,7 @@ constexpr Command table[] = {
      check, true},
     {"delete archive", "[PATH...]", in::deleteArchive,
      "Removes archives from the server before their last day.\n"
+     "  -pick                  lists what was found, and asks which of it is meant\n"
      "  -noprompt              without asking\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc delete archive -description=\"accounts 2016\"\n",
@@ -421,6 +469,7 @@ constexpr Command table[] = {
      "  -todate=2025-12-31     older versions from until then; what is here today stays\n"
      "  -deltype=inactive      only older versions and deleted files\n"
      "  -deltype=active        only the newest version\n"
+     "  -pick                  lists what was found, and asks which of it is meant\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -noprompt              without asking\n"
      "  zarc delete backup /home/anna/secret.txt\n",
@@ -430,6 +479,10 @@ constexpr Command table[] = {
      "filespace' lists them.\n"
      "  -noprompt              without asking\n",
      deleteFileSpace},
+    {"delete group", "-groupname=NAME", in::fileGroups,
+     "Removes all backups of a group of files from the server.\n"
+     "  -noprompt              without asking\n",
+     deleteFileGroup},
     {"delete image", "VOLUME...", in::deleteImage,
      "Removes images from the server: all of the volume.\n"
      "  -todate=2025-12-31     older ones until then; the newest stays\n"
@@ -452,6 +505,7 @@ constexpr Command table[] = {
     {"expire", "PATH...", in::expire,
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
      "as long as those of deleted files.\n"
+     "  -pick                  lists what was found, and asks which of it is meant\n"
      "  -noprompt              without asking\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      expire},
@@ -465,7 +519,8 @@ constexpr Command table[] = {
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      releaseArchive},
     {"activate archive", "[PATH...]", in::holdArchive,
-     "Tells that what the archives waited for has happened: their days begin to count.\n"
+     "Tells that what the archives waited for has happened: their days begin to count. They wait when\n"
+     "their class has a line 'ARCHIVE CLASS days EVENT least' in server.opt (MANUAL.md).\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      activateArchive},
     {"expose local", "NUMBER DIRECTORY", in::exposeLocal,

@@ -67,6 +67,11 @@ CommandFunction runFromBackup;       // "restore vm -vmrestoretype"
 CommandFunction restoreIntoMachine;  // "restore vm MACHINE FILE"
 CommandFunction rebuildDisk;         // "restore systemstate asr DEVICE"
 CommandFunction writeDownDisks;      // of the system state the disks alone, unless the last backup has them
+CommandFunction backUpFileGroup, queryFileGroups, restoreFileGroup,
+    deleteFileGroup;  // files that belong together
+CommandFunction backUpFileServer, restoreFileServer, queryFileServer, backUpGroupware, restoreGroupware;
+
+CommandFunction deleteImagesOf;  // by the names that the server has for volumes
 // The one that -backupsetname names.
 Rc nameBackupSet(Client& client, Console& console, const CommandLine& line, SetVolumes& set);
 

@@ -57,8 +57,8 @@ bool isOfSame(const std::string& one, const std::string& other) {
 }
 
 bool isInterrupted(Rc result) {
-    constexpr Rc others[] = {rc::abortedByUser, rc::diskFull, rc::fileSystemUnusable, rc::onOtherDisk,
-                             rc::noMemory};
+    constexpr Rc others[] = {rc::abortedByUser,      rc::diskFull,    rc::quotaExceeded,
+                             rc::fileSystemUnusable, rc::onOtherDisk, rc::noMemory};
     return isCommFailure(result) || std::ranges::find(others, result) != std::end(others);
 }
 

@@ -14,6 +14,7 @@
 #include "filespace/known_names.h"
 #include "image/files_after_image.h"
 #include "image/image_backup.h"
+#include "image/volume_names.h"
 #include "platform/files/debts.h"
 #include "platform/files/home.h"
 #include "platform/files/run_time_files.h"
@@ -43,25 +44,83 @@ namespace {
 
 constexpr std::string_view halfImages = "half-images";
 
-// What is mounted in a folder is meant by it. Other names stay.
-Rc nameDevices(Console& console, CommandLine& line) {
-    for (std::string& typed : line.operands) {
-        const LinuxPath path(enginePath(typed));
-        const std::string named(path.view());
-        std::error_code error;
-        if (path.error() || !std::filesystem::is_directory(named, error)) continue;
-        const std::string device = deviceMountedAt(named);
-        if (device.empty()) {
-            const std::filesystem::path image(line.operands.front());
-            const bool isPlace = line.command->run == restoreImage && &typed != &line.operands.front();
-            return console.refuse(
-                "No device is mounted in " + typed + "." +
-                (isPlace ? " The image can be a new file there: " + (typed / image.filename()).string()
-                         : ""));
-        }
-        typed = device;
+// The newest image of what was mounted in a folder.
+class FolderImage : public StoredList {
+public:
+    FolderImage(SessionObject& session, std::u16string_view node, std::string folder)
+        : session_(session), node_(node), folder_(std::move(folder)) {}
+
+    Rc show(const fileSpec_t& spec) override {
+        Rc rc;
+        const std::unique_ptr<ImageObject> image = new_ImageObject(session_, ImageUse::query, 0, rc);
+        if (!image) return rc;
+        image->source = spec;
+        if (!node_.empty()) image->fromNode = node_;
+        image->state = 1;
+        std::vector<piImgQueryResp> images;
+        rc = image->imgOpen();
+        if (rc.ok()) rc = image->imgQueryImageList(images);
+        for (const piImgQueryResp& found : images)
+            if (found.objectId.value() > newest_ && folder_ == found.folder) {
+                newest_ = found.objectId.value();
+                volume_ = typedPathOf(textIn(found.fsName) + textIn(found.hl) + textIn(found.ll));
+            }
+        return rc;
     }
+    const std::string& volume() const { return volume_; }  // empty without one
+
+private:
+    SessionObject& session_;
+    const std::u16string_view node_;
+    const std::string folder_;
+    std::uint64_t newest_ = 0;
+    std::string volume_;
+};
+
+// What is mounted in a folder is meant by it. Other names stay.
+Rc nameDevice(Console& console, std::string& typed, const std::string& advice = {}) {
+    const LinuxPath path(enginePath(typed));
+    std::error_code error;
+    if (path.error() || !std::filesystem::is_directory(path.view(), error)) return {};
+    const std::string device = deviceMountedAt(std::string(path.view()));
+    if (device.empty()) return console.refuse("No device is mounted in " + typed + "." + advice);
+    typed = device;
     return {};
+}
+
+// The device may have had another name when its first image was made.
+std::string storedNameOf(const std::string& typed, bool isNew = false) {
+    const LinuxPath path(enginePath(typed));
+    const std::string device(path.view()), name = path.error() ? device : imageNameOf(device, isNew);
+    return name == device ? typed : name;
+}
+
+// For who asks for images: by the device, or the folder where it is, or was when the newest one was made.
+Rc nameImages(Client& client, Console& console, std::string& typed, std::u16string_view node = {}) {
+    const LinuxPath path(enginePath(typed));
+    std::string folder(path.view());
+    std::error_code error;
+    const auto type = std::filesystem::status(folder, error).type();
+    const bool mayBeFolder = !path.error() && !isDeviceName(folder) && !clmHasWildcards(enginePath(typed));
+    const bool isHere =
+        type == std::filesystem::file_type::directory || type == std::filesystem::file_type::not_found;
+    if (mayBeFolder && (!node.empty() || (isHere && deviceMountedAt(folder).empty()))) {
+        std::shared_ptr<SessionObject> session;
+        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+        const SessionLock lock(*session);
+        while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
+        FolderImage image(*session, node, folder);
+        if (const Rc rc = showAll(*session, node, image); rc.failed() && rc != Rc(abortReason::noMatch))
+            return rc;
+        if (!image.volume().empty()) {
+            typed = image.volume();
+            return {};
+        }
+    }
+    if (!node.empty()) return {};
+    const Rc rc = nameDevice(console, typed, " There is no image of one, either.");
+    if (rc.ok()) typed = storedNameOf(typed);
+    return rc;
 }
 
 // Each names one volume, which has something in it.
@@ -117,6 +176,40 @@ std::string whereMounted(const std::string& device) {
     for (const MountedFileSystem& mount : mountsOf(""))
         if (!real.empty() && std::filesystem::canonical(mount.source, error) == real)
             return mount.directory.empty() ? "/" : mount.directory;
+    return {};
+}
+
+// Of one name also the second one: the device that takes the image.
+Rc nameImageAndPlace(Client& client, Console& console, CommandLine& line) {
+    std::string& image = line.operands.front();
+    const std::string typed = image;
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    const bool isOurs = node.empty() && line.machine.empty();
+    const bool isAtServer = isOurs && !line.options.has(u"BACKUPSETNAME");
+    if (line.operands.size() == 2) {
+        std::string& place = line.operands.back();
+        const std::string advice = " The image can be a new file there: " +
+                                   (place / std::filesystem::path(image).filename()).string();
+        if (const Rc rc = nameDevice(console, place, advice); rc.failed()) return rc;
+        if (isAtServer) return nameImages(client, console, image);
+        const Rc rc = nameDevice(console, image);
+        if (rc.ok() && isOurs) image = storedNameOf(image);
+        return rc;
+    }
+    if (!isAtServer) return nameDevice(console, image);
+    if (const Rc rc = nameImages(client, console, image); rc.failed()) return rc;
+    std::string device = typed;
+    const LinuxPath path(enginePath(typed));
+    std::error_code error;
+    if (std::filesystem::is_directory(path.view(), error)) device = deviceMountedAt(std::string(path.view()));
+    const std::string now = deviceOfVolume(image);
+    // Another disk may have the name of the lost one.
+    if (device.empty() ? now.empty() : image == device && !now.empty() && now != device)
+        return console.refuse(
+            "The image of " + typed + " could go to the wrong disk. Say which one takes it: " +
+            "zarc restore image " + forShell(typed) + ' ' + (now.empty() ? "/dev/sdX1" : now));
+    if (device.empty()) device = now;
+    if (device != image) line.operands.push_back(device);
     return {};
 }
 
@@ -213,11 +306,13 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     if (line.options.has(u"MODE") && StriCmp(line.options.value(u"MODE"), "incremental") != 0 &&
         StriCmp(line.options.value(u"MODE"), "selective") != 0)
         return console.refuse("-mode is selective, the whole volume, or incremental.");
-    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    for (std::string& typed : named.operands)
+        if (const Rc rc = nameDevice(console, typed); rc.failed()) return rc;
     if (const Rc rc = checkVolumes(console, named); rc.failed()) return rc;
     KeptVolume kept;
     if (line.options.has(u"LOCAL"))
         if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
+    for (std::string& typed : named.operands) typed = storedNameOf(typed, true);
     const auto choose = [&](baSpec& request) {
         ImageRequest& image = request.extras.get<ImageRequest>();
         image.dynamic = line.options.has(u"DYNAMICIMAGE");
@@ -243,7 +338,7 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     for (std::string& typed : named.operands) typed = withoutIdleSlash(typed);
     if (named.operands.size() == 2)
         if (const Rc rc = checkPlace(console, named.operands[1]); rc.failed()) return rc;
-    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    if (const Rc rc = nameImageAndPlace(client, console, named); rc.failed()) return rc;
     if (const std::string folder = whereMounted(named.operands.back()); !folder.empty())
         return console.refuse(rc::volumeLocked,
                               named.operands.back() + " is mounted at " + folder + ": unmount it first.");
@@ -254,8 +349,8 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
             request.extras.get<FilesAfterImage>().deletes = line.options.has(u"DELETEFILES");
         };
     if (line.options.has(u"BACKUPSETNAME")) {
-        if (line.options.has(u"INCREMENTAL"))
-            return console.refuse("-incremental goes on from the backups, not from a backup set.");
+        if (line.options.has(u"DELETEFILES"))
+            return console.refuse("A backup set does not tell what was deleted: leave -deletefiles out.");
         if (const Rc rc = nameBackupSet(client, console, line, command.set.emplace()); rc.failed()) return rc;
         command.typedSet = line.options.value(u"BACKUPSETNAME");
     }
@@ -302,13 +397,20 @@ Rc queryImage(Client& client, Console& console, const CommandLine& line) {
     const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
     ImageList list(*session, console, line.options, node);
     CommandLine named = line;
-    if (node.empty())
-        if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    for (std::string& typed : named.operands)
+        if (const Rc rc = nameImages(client, console, typed, node); rc.failed()) return rc;
     if (!named.operands.empty()) return showNamed(*session, console, named, {.node = node}, list);
 
     const Rc rc = showAll(*session, node, list);
     if (list.shown() == 0 && rc.ok()) console.say("No volume has been backed up as an image yet.");
     return rc;
+}
+
+Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
+    CommandLine named = line;
+    for (std::string& typed : named.operands)
+        if (const Rc rc = nameImages(client, console, typed); rc.failed()) return rc;
+    return deleteImagesOf(client, console, named);
 }
 
 }  // namespace zar

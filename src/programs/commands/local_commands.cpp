@@ -29,6 +29,8 @@
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
+#include "snapshot/local_backup.h"
 #include "snapshot/noted_copy.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/volume_revert.h"
@@ -224,7 +226,10 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
     return result;
 }
 
-Rc queryLocal(Client&, Console& console, const CommandLine& line) {
+Rc queryLocal(Client& client, Console& console, const CommandLine& line) {
+    // Of some the snapshots may be gone. The server needn't be there: it hears of them later.
+    if (const std::shared_ptr<SessionObject> session = client.newSession())
+        (void)PrepareForSnapshotQuery(*session, false);
     std::vector<CDataContainer> versions;
     if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
     if (versions.empty() && line.operands.empty()) {
@@ -348,7 +353,8 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
     }));
     if (!revert) ended.note(disks.check(console, replacingLine(line)));
     const Rc result = ended.result();
-    if (revert && (result == rc::volumeLocked || result == rc::notUsable)) console.noteFailure(result, {});
+    constexpr Rc told[] = {rc::volumeLocked, rc::notUsable, rc::copyProviderFailed};
+    if (revert && std::ranges::find(told, result) != std::end(told)) console.noteFailure(result, {});
     if (isLeft) *isLeft = noted->isLeft();
     if (noted->isLeft())
         console.say(notComplete(again));

@@ -9,6 +9,8 @@
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "base/trace/trace_flags.h"
+#include "image/codes.h"
+#include "image/quenby/quenby_backup.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -152,6 +154,45 @@ Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const 
     return failure.result();
 }
 
+// --- Machines that Quenby protects ---
+//
+// The last snapshot of each of their volumes is mounted here.
+
+bool wantsQuenby(const clientOptions& options) {
+    return !options.qjPolicyName.empty() || !options.qjServer.empty() || !options.qjClientName.empty();
+}
+
+Rc backUpQuenbyMachine(Client& client, Console& console, QuenbyMachine& machine) {
+    vmEntry entry;
+    entry.vi.vmName = {};
+    (void)machine.vmName.copy(entry.vi.vmName.units, std::size(entry.vi.vmName.units) - 1);
+    entry.krvNodeName = machine.krvNodeName;
+    entry.vmMountpointDirStringfilelevel = machine.vmMountpointDirStringfilelevel;
+    Rc rc = vmGetVMAllLocal(entry);
+    for (const vmFSEntry& volume : entry.extras.get<MountedVolumes>().vmFSListP)
+        machine.vmFSList.push_back({volume.fsName, volume.fsKrvFS, volume.fsAccess});
+    if (rc.ok()) rc = wantNoSnapshots();
+    if (rc.ok()) rc = backUpVolumes(client, console, entry);
+    const Rc ended = qjEndOffloadMount(machine);  // says of which
+    return rc.ok() ? ended : rc;
+}
+
+Rc backUpQuenbyMachines(Client& client, Console& console) {
+    QjRequest request;
+    std::vector<QuenbyMachine> machines;
+    Rc rc = qjBackupInit(request);
+    if (rc == rc::quenbyMissing)
+        return console.refuse(rc,
+                              "The options QJ... name machines that Quenby protects, and its shell and mount "
+                              "program are not installed here.");
+    if (rc.ok()) rc = qjGetQJClientList(request, machines);
+    if (rc.failed()) return rc;  // has been told
+    FirstFailure failure;
+    for (QuenbyMachine& machine : machines) failure.note(backUpQuenbyMachine(client, console, machine));
+    if (machines.empty()) return console.refuseMissing("Quenby protects no machine that QJPOLICYNAME means.");
+    return failure.result();
+}
+
 // --- Whole machines ---
 
 RequestType folderTypeOf(RequestType type) {
@@ -260,6 +301,10 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     RequestType type{};
     if (const Rc rc = typeOf(console, line, type); rc.failed()) return rc;
     std::u16string wanted = machinesNamedIn(line);
+    if (line.operands.empty() && wantsQuenby(*optGetCurrentOptions())) {
+        const Rc rc = backUpQuenbyMachines(client, console);
+        if (rc.failed() || wanted.empty()) return rc;
+    }
     if (wanted.empty() && optGetCurrentOptions()->vmBackupType == VmBackupType::hyperVFull)
         wanted = u"all-vm";
     if (wanted.empty())

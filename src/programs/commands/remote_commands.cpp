@@ -16,6 +16,7 @@
 #include "c2c/remote_files.h"
 #include "c2c/remote_query.h"
 #include "c2c/sessions.h"
+#include "c2c/wanted_detail.h"
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "options/table/option_names.h"
@@ -94,7 +95,8 @@ Rc followThere(Console& console, const CommandLine& line, const std::function<Rc
         rc = hearOfBackup(agent.line(), news);
         if (rc.failed()) break;
         if (news.kind == RemoteNews::Kind::mayItGoOn) rc = letGoOn(agent.line(), !stopped);
-        if (news.kind == RemoteNews::Kind::progress) console.progress(news.progress.line);
+        if (news.kind == RemoteNews::Kind::progress && !news.progress.line.empty())
+            console.progress(news.progress.line);
         if (news.kind == RemoteNews::Kind::text) console.say(news.text);
     }
     console.endProgress();
@@ -121,6 +123,7 @@ Rc backUpThere(Console& console, const CommandLine& line) {
     backup.journaled = !line.options.has(u"NOJOURNAL");
     backup.description = line.options.value(u"DESCRIPTION");
     backup.more = optionsBeside(typedWords(backup), line);
+    addWantedDetail(backup.more);
     for (const std::string& path : line.operands)
         backup.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(true)});
     return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
@@ -144,6 +147,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     restore.dirsOnly = line.options.kinds() == ObjType::directory;
     restore.pitDate = line.options.pitDate.value_or(dsDate());
     restore.more = optionsBeside(typedWords(restore), line);
+    addWantedDetail(restore.more);
     restore.replace = replace;  // without it the options there decide
     std::vector<std::string> sources = line.operands;
     if (sources.size() > 1) {

@@ -33,6 +33,7 @@
 #include "programs/commands/half_restores.h"
 #include "programs/file_lists.h"
 #include "programs/other_machines.h"
+#include "programs/picked_objects.h"
 #include "programs/rebuilt_place.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
@@ -238,11 +239,19 @@ private:
         return Rc(abortReason::noMatch);
     }
 
+    // The destination is the new name of the one file that comes, and no folder.
+    bool namesFile() const {
+        return !command_.isSingle && !destination_.empty() && !destination_.ends_with(u'\\');
+    }
+    std::u16string placeFolder() const {
+        return namesFile() ? destination_.substr(0, destination_.rfind(u'\\')) : withoutEnd(destination_);
+    }
+
     // A folder that can take nothing is told of once, and not for each file. It may hold some that can be
     // replaced.
     Rc checkDestination() {
         if (destination_.empty() || command_.isSingle) return {};
-        const std::u16string folder = withoutEnd(destination_);
+        const std::u16string folder = placeFolder();
         const auto mayBeThere = [&](const auto& part) {
             const std::u16string name(part.begin(), part.end());
             return name.find_first_of(u"*?") != name.npos ||
@@ -407,7 +416,7 @@ private:
         const auto add = [&](std::u16string_view fileSpace, std::u16string top, bool isWhole) {
             const std::string path = typedPathOf(fileSpace, top, {});
             const std::size_t name = isWhole ? std::min(top.rfind(u'\\'), top.size()) : top.size();
-            const std::u16string to = withoutEnd(destination_) + top.substr(name);
+            const std::u16string to = namesFile() ? destination_ : placeFolder() + top.substr(name);
             all.push_back({path, destination_.empty() ? path : typedPathOf(to)});
         };
         for (const auto& request : requests_)
@@ -450,18 +459,21 @@ private:
                        streamed ? HalfRestore::By::server : HalfRestore::By::line);
         if (whole) whole->extras.get<StreamedRequest>().typed = half.text();
 
-        const std::string folder = destination_.empty() ? "" : typedPathOf(withoutEnd(destination_));
+        const std::string folder = destination_.empty() ? "" : typedPathOf(placeFolder());
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
-        const bool isNew = !caller.empty() && !psFileExists(withoutEnd(destination_));
+        const bool isNew = !caller.empty() && !psFileExists(placeFolder());
         RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
         QzcRestoreController::Run run;
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
         if (!command_.bringsObjects)
             run.kind = command_.func == RestoreFunc::retentionEvent ? RunKind::updateObjects
+                       : command_.func == RestoreFunc::expire       ? RunKind::expire
                                                                     : RunKind::deleteObjects;
         const DisksBelow disks(destination_.empty() ? paths_ : std::vector{destination_},
                                !destination_.empty());
+        std::optional<PickedObjects> picked;
+        if (options_.has(u"PICK")) picked.emplace(console_);
         SizeAhead size(client_, output);
         if (streamed) size.ofFolder(*requests_.front());
         if (comesWhole) size.ofSet(*command_.set, requests_, *table_);
@@ -473,7 +485,8 @@ private:
         failure.note(checkListed(console_, list_, [this](const std::u16string& path) {
             return isStored(*session_, *server_, pathAtNode(*table_, path, node_), question_);
         }));
-        const unsigned made = destination_.empty() ? 0 : 1;  // a folder there, for what was in it
+        const unsigned made =
+            destination_.empty() || namesFile() ? 0 : 1;  // a folder there, for what was in it
         if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
         if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteMissing();
         const Rc result = failure.result();
@@ -578,10 +591,11 @@ private:
     // A lost computer had other users: root gives the files back to numbers that are nobody's here.
     void tellOfOwner(const std::string& folder, bool isNew, const std::string& caller) {
         std::string others;
-        if (isNew && psFileExists(withoutEnd(destination_))) others = ' ' + forShell(folder);
+        if (isNew && psFileExists(placeFolder())) others = ' ' + forShell(folder);
         for (const std::u16string& path : paths_) {
             const std::u16string source = withoutEnd(path);
-            const std::u16string restored = destination_ + source.substr(source.rfind(u'\\') + 1);
+            const std::u16string restored =
+                namesFile() ? destination_ : destination_ + source.substr(source.rfind(u'\\') + 1);
             const std::string place = typedPathOf(restored);
             if (!isNew && psFileExists(restored) && callerOwning(place).empty())
                 others += ' ' + forShell(place);

@@ -111,7 +111,7 @@ Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
     return deleteVersions(client, console, line, RestoreFunc::deleteBackup, "the backups of");
 }
 
-Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
+Rc deleteImagesOf(Client& client, Console& console, const CommandLine& line) {
     return deleteVersions(client, console, line, RestoreFunc::deleteImage, ofImages);
 }
 

@@ -227,6 +227,13 @@ struct Returning {
     VssRestoreRequests requests;
 };
 
+std::string placesOf(const Returning& one) {
+    std::string places;
+    for (const std::u16string& place : one.restore->places())
+        places += (places.empty() ? "" : " and ") + typedPathOf(place);
+    return places;
+}
+
 // Where its files go, and whether they may.
 Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, const VssStoredBackup& backup,
            VssTarget& target, KeyOutput& documents, Returning& one) {
@@ -262,10 +269,7 @@ void tellOutcome(Console& console, const Returning& one, const VssRestore& work,
     if (work.after() == asBefore)
         return console.fail(one.title + " could not be restored. What was there before is there again.");
     if (rc.failed()) return console.fail(one.title + " is back, but its program does not start again.");
-    std::string places;
-    for (const std::u16string& place : one.restore->places())
-        places += (places.empty() ? "" : " and ") + typedPathOf(place);
-    console.say(one.title + " is back as it was at " + one.then + ", in " + places + ".");
+    console.say(one.title + " is back as it was at " + one.then + ", in " + placesOf(one) + ".");
     if (isInPlace && one.restore->needsStart())
         console.say("Its program does not run: it did not before, either. Start it when you need it.");
 }
@@ -274,7 +278,10 @@ void tellOutcome(Console& console, const Returning& one, const VssRestore& work,
 Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
              std::vector<Returning> together, const VssTarget& target) {
     VssRestore& restore = *together.front().restore;
-    RunOutput output(console, client.store(), target.folder.empty() ? "" : typedPathOf(target.folder));
+    std::string place = target.folder.empty() ? "" : typedPathOf(target.folder);
+    if (!target.relocationList.empty())
+        for (const Returning& one : together) place += (place.empty() ? "" : " and ") + placesOf(one);
+    RunOutput output(console, client.store(), place);
     // Whoever interrupts it gets back what was there, and a program that runs.
     const StopAtInterrupt interrupt([&] {
         output.stop();

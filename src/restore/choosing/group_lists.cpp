@@ -35,20 +35,6 @@ Rc nothingFoundIsFine(Rc rc) {
     return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
-// That a group of the name is for, whatever became of the delimiter in front of it.
-std::u16string fileSpaceOf(std::u16string_view group) {
-    const std::size_t delimiters = std::min(group.find_first_not_of(u'\\'), group.size());
-    return std::u16string(group.substr(delimiters >= 2 ? delimiters - 2 : delimiters));
-}
-
-// What a component has of this machine's drives returns to them, also when they were backed up under the name
-// of a cluster or a former one.
-std::u16string placeHere(std::u16string_view fileSpace) {
-    std::u16string local(fileSpace);
-    if (!testFlag(TEST_RESTOREORIGMACHINE)) static_cast<void>(psGetLocalUncName(fileSpace, local));
-    return local;
-}
-
 class MemberLists {
 public:
     MemberLists(restoreObj& restObj, restoreSpec& spec)
@@ -112,7 +98,7 @@ public:
             const Rc rc = each(group.leader, ObjType::groupMember, [&](BackupObject& object) -> Rc {
                 if (object.isGroupLeader) {
                     if (!isOfDocuments(object) && met.insert(object.record.objId).second)
-                        groups.push_back({object.record.objId, fileSpaceOf(object.ll)});
+                        groups.push_back({object.record.objId, fileSpaceOfGroup(object.ll)});
                     return {};
                 }
                 const ObjType type = object.record.objType;  // images are restored as such
@@ -208,6 +194,17 @@ Rc addComponents(restoreObj& restObj, restoreSpec& spec,
 }
 
 }  // namespace
+
+std::u16string fileSpaceOfGroup(std::u16string_view group) {
+    const std::size_t delimiters = std::min(group.find_first_not_of(u'\\'), group.size());
+    return std::u16string(group.substr(delimiters >= 2 ? delimiters - 2 : delimiters));
+}
+
+std::u16string placeHere(std::u16string_view fileSpace) {
+    std::u16string local(fileSpace);
+    if (!testFlag(TEST_RESTOREORIGMACHINE)) static_cast<void>(psGetLocalUncName(fileSpace, local));
+    return local;
+}
 
 Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec) {
     MemberLists lists(restObj, spec);

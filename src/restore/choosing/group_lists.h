@@ -42,6 +42,12 @@ struct GroupRestore {
     std::u16string alternateStagingRoot;  // metadata documents go there, when it is set
 };
 
+// Files of this machine's drives return to them, also when they were backed up under the name of a cluster or
+// a former one.
+std::u16string placeHere(std::u16string_view fileSpace);
+// That a group of the name is for, whatever became of the delimiter in front of it.
+std::u16string fileSpaceOfGroup(std::u16string_view group);
+
 // All members of a group, and of those in it. abortReason::noMatch when the request names no complete one.
 Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec);
 

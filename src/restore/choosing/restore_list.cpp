@@ -276,6 +276,14 @@ restListEntry RestoreList::entry(std::size_t place) const {
     return entry;
 }
 
+void RestoreList::remove(const std::vector<std::size_t>& places) {
+    for (const std::size_t place : places) {
+        leaveOut(place);
+        objects_[place] = nullptr;
+    }
+    std::erase(objects_, nullptr);
+}
+
 void RestoreList::order(const Order& how) {
     if (objects_.empty()) return;
     const NameOrder names(objects_.front()->directory->spec->srcFileSpec);
@@ -322,6 +330,7 @@ void RestoreList::ignoreBuried() {
             buried_.push_back({directory.fs, directory.hl, object.ll, 0});
     }
     if (taken.empty()) return;
+    std::set<std::size_t> holdsFiles;
     std::map<const Directory*, std::size_t> buried;
     for (const Directory& directory : directories_)
         for (std::u16string_view path = directory.hl; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
@@ -332,7 +341,11 @@ void RestoreList::ignoreBuried() {
         if (object.ignore || found == buried.end()) continue;
         object.ignore = true;
         ++buried_[found->second].count;
+        if (!object.isDirectory) holdsFiles.insert(found->second);
     }
+    // Empty folders are no loss.
+    for (std::size_t i = 0; i < buried_.size(); ++i)
+        if (!holdsFiles.contains(i)) buried_[i].count = 0;
 }
 
 // Of each name the newest version comes: a log may be of an earlier state of its database than that.

@@ -85,6 +85,8 @@ public:
     bool isIgnored(std::size_t place) const { return objects_[place]->ignore; }
     bool isDirectory(std::size_t place) const { return objects_[place]->isDirectory; }
     void leaveOut(std::size_t place) { objects_[place]->ignore = true; }
+    // As if they had never been found. Other places change by it.
+    void remove(const std::vector<std::size_t>& places);
     bool isPlaceTaken(std::size_t place) const { return objects_[place]->placeTaken; }
     bool isOnlyDated(std::size_t place) const { return objects_[place]->onlyDated; }
     restListEntry entry(std::size_t place) const;

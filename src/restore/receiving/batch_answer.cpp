@@ -44,6 +44,8 @@ Rc BatchAnswer::begin(const VerbView& verb, NextObject& next) {
             if (const auto object = readVerb<verb::BeginObjDataEnhanced>(verb))
                 return objectBegins(object->versId, object->clientEncrKey.bytes, next);
             return rc::outOfSequence;
+        case verb::MigrBeginData::code:
+            return objectBegins(nextId(), {}, next);
         case verb::ObjectInsNorm::code:
             if (const auto object = readVerb<verb::ObjectInsNorm>(verb))
                 return objectBegins(object->objId, {}, next);
@@ -67,6 +69,14 @@ Rc BatchAnswer::begin(const VerbView& verb, NextObject& next) {
                                              trVerbName(verb.code())));
             return rc::systemError;
     }
+}
+
+// Of the object that is due, for a server that does not name it; 0 when there is none.
+std::uint64_t BatchAnswer::nextId() const {
+    for (std::size_t i = 0; i < batch_.size(); ++i)
+        if (const restListEntry* const each = batch_[(next_ + i) % batch_.size()]; !each->ignore)
+            return each->versId;
+    return 0;
 }
 
 Rc BatchAnswer::objectBegins(std::uint64_t id, ByteView keyField, NextObject& next) {

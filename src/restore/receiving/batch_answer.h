@@ -47,6 +47,7 @@ public:
 
 private:
     MetAt asked() const { return isAlone_ ? MetAt::alone : MetAt::batch; }
+    std::uint64_t nextId() const;
     Rc objectBegins(std::uint64_t id, ByteView keyField, NextObject& next);
     Verdict judge(const ObjectResult& result) const;
 

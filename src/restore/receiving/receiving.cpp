@@ -69,6 +69,10 @@ private:
                     return end(object->abortReasonCode);
                 return rc::outOfSequence;
 
+            case verb::MigrEndData::code:
+                if (const auto object = readVerb<verb::MigrEndData>(verb)) return end(object->endStatus);
+                return rc::outOfSequence;
+
             case verb::StreamMarker::code:
                 return current_ ? settle(sink_.partBegins()) : rc::success;
             case verb::DistDedupChunk::code:

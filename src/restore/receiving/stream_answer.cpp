@@ -9,9 +9,11 @@
 #include "base/trace/trace.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
+#include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "platform/files/restore_notes.h"
+#include "restore/choosing/destination_names.h"
 #include "restore/choosing/selection.h"
 #include "restore/codes.h"
 #include "restore/failure_actions.h"
@@ -23,6 +25,8 @@
 #include "session/session.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
+#include "status/codes.h"
+#include "verbs/codes.h"
 #include "verbs/network_attributes.h"
 #include "verbs/object_keys.h"
 #include "wire/backup_verbs.h"
@@ -35,7 +39,8 @@ namespace zar {
 
 // The rest of a stream may be long: nobody waits for what is of no use any more.
 Rc StreamAnswer::receive() {
-    const Rc rc = ReceiveAndProcessVerbs(restObj_, *this);
+    const Rc received = ReceiveAndProcessVerbs(restObj_, *this), ended = groups_.finish(received);
+    const Rc rc = received.ok() ? ended : received;
     if (!over_ && !isCommFailure(rc)) restObj_.sessP->breakOff();
     if (rc == rc::moreThanAnnounced && !wanted_) (void)choice_.tellRequestFailed(rc);
     if (rc.ok() && listed_.failed()) return listed_;
@@ -52,11 +57,12 @@ Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
         case verb::ObjectInsNorm::code:
             return objectBegins(readVerb<verb::ObjectInsNorm>(verb), next);
         case verb::ObjectSetInsNorm::code:
+            return checkSet(readVerb<verb::ObjectSetInsNorm>(verb));
         case verb::ObjectSetTOC::code:
         case verb::ObjectSetTOCIndex::code:
             return {};
         case verb::GetVolumeInfo::code:
-            return set_ ? cuAnswerVolumeQuestion(*restObj_.sessP, verb, *set_) : rc::outOfSequence;
+            return set_ ? nqrGetVolumeInfo(verb) : rc::outOfSequence;
         case verb::Confirm::code:
             if (set_) return cuConfirmRespNum(*restObj_.sessP, ConfirmAnswer::yes, 1);  // about a volume
             return cuConfirmRespNum(*restObj_.sessP, wanted_ ? ConfirmAnswer::yes : ConfirmAnswer::skip, 0);
@@ -91,7 +97,8 @@ Rc StreamAnswer::answerEnds(const std::optional<Verb>& verb, NextObject& next) {
     if (!verb) return rc::outOfSequence;
     over_ = true;
     next.step = NextObject::Step::answerEnds;
-    return Rc(verb->abortReasonCode);
+    const bool hadNothing = verb->abortReasonCode == abortReason::noData;  // which is no failure
+    return hadNothing ? rc::success : Rc(verb->abortReasonCode);
 }
 
 Rc StreamAnswer::partStands() {
@@ -150,8 +157,14 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
     next.most = 2 * mostInStream(object.stored.attrib);
     if constexpr (requires { verb->isGroupLeader; }) {
         object.isBase = verb->isGroupLeader != 0;
+        bool isFile = true;
+        if (!object.isBase || verb->groupType != groupType::delta) {
+            object.isBase = false;
+            if (const Rc rc = takeOfSet(*verb, object, isFile); rc.failed()) return forget(object), rc;
+        }
         // Sets that others have made may have older versions, too.
-        if (!object.isBase && verb->objState == ObjState::inactive) {
+        if (!isFile || (!object.isBase && verb->objState == ObjState::inactive)) {
+            if (isFile && spec_.deletesInactive) deleteThere(object);
             forget(object);
             return {};
         }
@@ -175,6 +188,36 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
     return {};
 }
 
+// Other servers put more than files into their sets.
+Rc StreamAnswer::takeOfSet(const verb::ObjectInsNorm& entry, Object& object, bool& isFile) {
+    Rc told;
+    if (const Rc rc = groups_.take(restObj_, spec_, entry, object.stored, isFile, told); rc.failed())
+        return choice_.tellFailed(object.stored, rc);
+    if (told.failed()) return choice_.tellRequestFailed(told);
+    if (!isFile) return {};
+    object.origin = groups_.originOf(entry, object.stored);
+    goBelow(entry.hlFilter.text(restObj_.sessP->textRules().with(Unicode::byMarker)));
+    return {};
+}
+
+// The server says below which folder it has looked.
+void StreamAnswer::goBelow(std::u16string_view hlFilter) {
+    if (hlFilter.empty() || !spec_.destFileSpec) return;
+    const std::u16string_view top = hlFilter.substr(0, hlFilter.rfind(spec_.srcFileSpec.space->dirDelimiter));
+    if (top == spec_.srcFileSpec.hl) return;
+    spec_.srcFileSpec.hl = top;
+    spec_.selection = std::make_shared<const Selection>(Selection::ofRequest(spec_));
+}
+
+void StreamAnswer::deleteThere(const Object& object) {
+    RestoredName name;
+    const BackupObject& stored = object.stored;
+    if (!spec_.destFileSpec || rpBuildOneFile(spec_, stored.hl, stored.ll, name).failed()) return;
+    const fileSpec_t place = destinationSpec(spec_, name.hl, name.ll);
+    const bool isItself = fmGetFullName(place) == spec_.srcFileSpec.fs.str() + stored.hl + stored.ll;
+    if (!isItself && spec_.fileRun->folders.mayWrite(fmGetFullName(place))) (void)fioDelete(place);
+}
+
 // Those that stay out were told of, or are nothing to tell of.
 bool StreamAnswer::isWanted(Object& object, Rc& told) {
     const BackupObject& stored = object.stored;
@@ -192,6 +235,10 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     object.destHl = object.place.hl;
     object.destLl = object.place.ll;
     object.isBase = isBase;
+    if (object.origin) {
+        object.fs = object.origin->fileSpace;
+        if (!object.hasDestination) object.destFs = object.origin->here;
+    }
     if (isBase) object.baseId = 0;
     if (rcIsExcluded(restObj_, object.attrib)) return false;
     if (object.isDirectory()) return isWantedFolder(object, told);
@@ -303,10 +350,42 @@ StreamAnswer::Object& StreamAnswer::newObject() {
     Object& object = *free_.back();
     free_.pop_back();
     object.ended = object.again = object.isBase = false;
+    object.origin = nullptr;
     return object;
 }
 
 // --- Sessions and volumes ---
+
+// A newer server may have made it.
+Rc StreamAnswer::checkSet(const std::optional<verb::ObjectSetInsNorm>& set) {
+    constexpr std::uint8_t newestProtocol = 7;
+    if (!set) return rc::outOfSequence;
+    if (set->protocol <= newestProtocol) return {};
+    ZAR_TRACE(TR_RESTORE, "RestoreFiles: cannot process backupset generated by an uplevel server\n");
+    return rc::newerSet;
+}
+
+// Who began the restore may know where the set goes on; else people are asked.
+Rc StreamAnswer::nqrGetVolumeInfo(const VerbView& verb) {
+    const auto known = set_->next;
+    set_->next = [&](VolumeOrder order, SetVolumes& volume) {
+        const Rc rc = known ? known(order, volume) : rc::notFound;
+        if (rc != rc::notFound) return rc;
+        BackupsetVolume& asked = restObj_.notifyInfo.backupsetVolume;
+        asked = {};
+        asked.positionKind = static_cast<std::uint32_t>(order);
+        asked.requestFlag = volume.number;
+        if (const Rc answer = restObj_.notify(RestoreNews::backupsetVolume); answer.failed()) return answer;
+        if (asked.name.empty()) return rc::systemError;
+        constexpr std::uint32_t tape = 1;
+        volume.name = asked.name;
+        volume.media = asked.deviceKind == tape ? SetVolumes::Media::tape : SetVolumes::Media::file;
+        return Rc();
+    };
+    const Rc rc = cuAnswerVolumeQuestion(*restObj_.sessP, verb, *set_);
+    set_->next = known;
+    return rc;
+}
 
 Rc StreamAnswer::offer(const VerbView& verb) {
     const auto info = readVerb<verb::RestoreObjectInfo>(verb);

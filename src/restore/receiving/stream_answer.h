@@ -19,6 +19,7 @@
 #include "restore/choosing/object_choice.h"
 #include "restore/receiving/reading.h"
 #include "restore/receiving/receiving.h"
+#include "restore/receiving/set_groups.h"
 #include "restore/writing/object_questions.h"
 #include "restore/writing/restored_directories.h"
 
@@ -72,6 +73,7 @@ private:
         BackupObject stored;
         RestoredName place;
         bool ended = false, again = false;
+        const SetGroups::Origin* origin = nullptr;  // of a group's member
     };
 
     template <class Verb>
@@ -81,7 +83,12 @@ private:
     Rc take(const auto& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
     bool isWantedFolder(Object& object, Rc& told);
+    Rc takeOfSet(const verb::ObjectInsNorm& entry, Object& object, bool& isFile);
+    void goBelow(std::u16string_view hlFilter);
+    void deleteThere(const Object& object);
     bool asksForRights(Object& folder);
+    static Rc checkSet(const std::optional<verb::ObjectSetInsNorm>& set);
+    Rc nqrGetVolumeInfo(const VerbView& verb);
     Rc mediaMount(const VerbView& verb);
     Rc offer(const VerbView& verb);
     Rc judge(Object& object, const ObjectResult& result);
@@ -103,6 +110,7 @@ private:
     Rc listed_;  // failed: the list has lost what is to be asked for again
     bool over_ = false;
     TakenPlaces places_;
+    SetGroups groups_;
     std::optional<ReadRequest> rights_;  // of folders that stay as they are
     std::u16string staying_;             // the last one of them
     std::u16string skippedVolume_;       // nobody is asked again about it

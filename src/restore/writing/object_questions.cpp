@@ -7,11 +7,17 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/codes.h"
+#include "filedata/directory_scan.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"
+#include "platform/files/home.h"
+#include "platform/files/locked_files.h"
+#include "platform/names/path_map.h"
+#include "platform/used_quota.h"
 #include "restore/codes.h"
 #include "settings/client_options.h"
 
@@ -82,6 +88,11 @@ Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
     const fileSpec_t place = getDestFileSpec(entry);
     attrib_t local;
     if (fioGetAttrib(place, local).failed()) return {};
+    if (bool isEmpty = true;
+        objectType::isDirectory(local.type) && fioIsDirEmpty(place, isEmpty).ok() && !isEmpty) {
+        const Rc told = rpTellFailed(restObj, entry, rc::folderInTheWay);
+        return told.ok() ? answer::skip : told;
+    }
     if (const std::optional<bool> stays = restObj.shared.databaseLogs->logStays(place)) {
         if (*stays) return answer::skip;
         restObj.replaceAnswer = ReplaceAnswer::replace;
@@ -121,7 +132,14 @@ Rc rcAskAboutPlace(restoreObj& restObj, const restListEntry& entry, Rc why, bool
         decided = answer.failed();
         return answer.ok() ? answer::retry : answer == answer::skip ? answer::skipped : answer;
     }
+    if (why == rc::diskFull && wasQuotaUsedUp()) why = rc::quotaExceeded;
     const bool inUse = why == rc::accessDenied || why == rc::fileInUse || why == rc::busyTooLong;
+    const LinuxPath place(fmGetFullName(getDestFileSpec(entry)));
+    if (why == rc::accessDenied && !place.error() && !lockedForEverybody(place.c_str()).empty()) {
+        const Rc answer = restObj.notify(RestoreNews::fileReadonly, why);
+        decided = true;
+        return answer == rc::abortedByUser ? answer : answer::skipped;
+    }
     const bool noRoom = why == rc::diskFull || why == rc::quotaExceeded || why == rc::fileTooLarge;
     if (!inUse && !noRoom) return why;
     const Rc answer = inUse ? rcHandleFileInUse(restObj) : rcHandleWriteError(restObj, why);
@@ -131,9 +149,11 @@ Rc rcAskAboutPlace(restoreObj& restObj, const restListEntry& entry, Rc why, bool
 
 Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::uint64_t bytes) {
     rpSetEntryNotifyInfo(restObj, entry);
-    const RestoreNews news = why == rc::dataUnavailable ? RestoreNews::dataUnavailable
-                             : why == rc::nullSymlink   ? RestoreNews::nullSymlink
-                                                        : RestoreNews::failed;
+    const RestoreNews news = why == rc::dataUnavailable         ? RestoreNews::dataUnavailable
+                             : why == rc::machineDataSkipped    ? RestoreNews::dataSkipped
+                             : why == rc::encryptionKeyUnproven ? RestoreNews::keyCheckSkipped
+                             : why == rc::nullSymlink           ? RestoreNews::nullSymlink
+                                                                : RestoreNews::failed;
     return restObj.report(news, why, bytes);
 }
 

@@ -34,7 +34,8 @@ Rc cache(SessionObject& session, const verb::EventLog& event) {
 
 }  // namespace
 
-Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts) {
+Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts,
+               std::string_view about) {
     // What waits is looked through when it is sent: its session may be another thread's now.
     if (!session || (!(to & onlyCached) && !isWanted(*session, message)))
         to &= static_cast<std::uint8_t>(~eventTo::server);
@@ -47,12 +48,12 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
     if (size == 0) return rc::messageEmpty;
     const ByteView formatted = ByteView(room).first(size);
     const ByteView text = formatted.last(event.textLength);
-    const std::string_view shown(reinterpret_cast<const char*>(text.data()), text.size());
+    std::string shown(reinterpret_cast<const char*>(text.data()), text.size());
+    if (!about.empty() && shown.find(about) == shown.npos) shown.append(" (").append(about).append(")");
 
-    if (size > longestEvent) {
-        const std::string shortened =
-            std::string(shown.substr(0, keptOfTooLong)) + "..." +
-            std::string(shown.substr(shown.size() - std::min(shown.size(), keptOfTooLong)));
+    if (size - text.size() + shown.size() > longestEvent) {
+        const std::string shortened = shown.substr(0, keptOfTooLong) + "..." +
+                                      shown.substr(shown.size() - std::min(shown.size(), keptOfTooLong));
         (void)cuLogEvent(to, session, replacement, shortened);
         return rc::eventTooLong;
     }
@@ -67,7 +68,7 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
     log.severity = event.severityClass;
     log.numInserts = event.insertCount;
     log.inserts = formatted.first(size - text.size());
-    log.msgText.setWire(text);
+    log.msgText.setWire({reinterpret_cast<const std::uint8_t*>(shown.data()), shown.size()});
     return to & onlyCached ? cache(*session, log) : send(*session, log);
 }
 

@@ -22,8 +22,10 @@ inline constexpr std::uint8_t serverLater = 24;  // with the session's next flus
 }  // namespace eventTo
 
 // Servers are told only what they asked for, and only through a session: whoever sends holds it.
-// rc::messageEmpty for an unknown message, rc::eventTooLong for one that was too long and was cut.
-Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts);
+// rc::messageEmpty for an unknown message, rc::eventTooLong for one that was too long and was cut. `about`: a
+// path that is put behind a text which doesn't name it.
+Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts,
+               std::string_view about = {});
 template <class... Args>
 Rc cuLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, const Args&... inserts) {
     return cuVLogEvent(to, session, message, Inserts<Args...>(inserts...));

@@ -217,6 +217,7 @@ ServerFunctions servedFunctions() {
             forceRenameMerge,
             signOnEnhanced2,
             longLowLevel,
+            upgradedFromExpress,
             version5_2,
             version5_2_2,
             version5_3,

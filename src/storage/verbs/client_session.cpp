@@ -267,6 +267,7 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     identity.funcMap.set(verb::ownKeys, salted);
     identity.funcMap.set(verb::packsVerbs, !line.inProcess());
     identity.funcMap.set(verb::sumsChunks);
+    identity.funcMap.set(verb::packsObjects);
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {

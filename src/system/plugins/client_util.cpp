@@ -517,8 +517,8 @@ std::unique_ptr<SharedUtil> newClientUtil() {
     return std::make_unique<ClientUtil>();
 }
 
-const void* PluginTable::services() {
-    if (!services_) services_ = newClientUtil();
+const void* PluginTable::clientUtil() {
+    std::call_once(servicesMade_, [this] { services_ = newClientUtil(); });
     return services_.get();
 }
 

@@ -130,7 +130,7 @@ bool PluginTable::add(std::u16string_view library) {
     using Query = void(const PiQueryAppIn*, PiQueryAppOut*);
     auto* const query = module ? reinterpret_cast<Query*>(GetProcAddress(module, "piQueryApp")) : nullptr;
     if (!query) return false;
-    const PiQueryAppIn question{.services = services()};
+    const PiQueryAppIn question{.services = clientUtil()};
     auto answer = std::make_unique<PiQueryAppOut>();
     PiSnapProviderInfo provider;
     answer->provider = &provider;

@@ -82,6 +82,9 @@ public:
     // unknown one, rc::pluginWithoutObjects for a type without objects, or the code of the plug-in.
     std::unique_ptr<PiObj> new_PiObj(std::uint16_t id, const void* input, void* output, Rc& rc);
 
+    // What plug-ins call (shared_util.h), for the records with which they begin: client_util.cpp.
+    const void* clientUtil();
+
 private:
     struct Entry {
         std::uint16_t id = 0;
@@ -90,10 +93,9 @@ private:
         bool initialised = false;
     };
     const Entry* find(std::uint16_t id) const;
-    const void* services();  // what plug-ins call, in client_util.cpp
-
     std::uint32_t scanStatus_ = 0;
-    std::unique_ptr<SharedUtil> services_;  // made for the first plug-in
+    std::once_flag servicesMade_;
+    std::unique_ptr<SharedUtil> services_;  // for the first plug-in
     std::mutex mutex_;                      // guards the beginning of work
     std::vector<std::unique_ptr<Entry>> entries_;
 };

@@ -320,6 +320,7 @@ Rc Run::bringBack() {
 
 void MachineRestore::join(BackupKinds&, RestoreKinds& restores) {
     restores.kinds[RestoreFunc::vm] = this;
+    restores.kinds[RestoreFunc::vmAgain] = this;  // the same
 }
 
 Rc MachineRestore::buildList(restoreObj&, restoreSpec& spec) {

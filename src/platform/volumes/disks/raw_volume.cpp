@@ -12,12 +12,15 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/guid.h"
 #include "platform/machine.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/table.h"
 
 namespace zar {
 namespace {
@@ -138,6 +141,16 @@ std::string RawVolume::fileSystem() const {
     for (std::uint64_t at = zfsRing; at < zfsEnd; at += zfsStep)
         if (isAt(at, zfsSignature)) return "zfs";
     return {};
+}
+
+std::string RawVolume::uuid() const {
+    constexpr std::pair<std::string_view, off_t> places[] = {
+        {"ext4", 1024 + 104}, {"xfs", 32}, {"btrfs", 65536 + 32}};
+    const off_t at = valueIn(places, std::string_view(fileSystem()), 0);
+    std::array<std::uint8_t, 16> bytes{};
+    constexpr ssize_t all = bytes.size();
+    if (at == 0 || pread(descriptor_.number(), bytes.data(), bytes.size(), at) != all) return {};
+    return uuidText(bytes.data());
 }
 
 std::optional<MountedFileSystem> RawVolume::mount() const {

@@ -41,6 +41,8 @@ public:
     std::optional<MountedFileSystem> mount() const;
     // "ext4" (for its ancestors, too), "xfs", "btrfs", "zfs"; empty for others and for none.
     std::string fileSystem() const;
+    // The number that such a file system has got for itself, as text; empty for others.
+    std::string uuid() const;
     // All that a copy needs. What the file system does not tell, or only after it was mended, is used, and
     // so are gaps up to this size.
     void usedSpace(std::uint64_t gap, std::vector<ByteRange>& used) const;
