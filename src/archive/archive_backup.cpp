@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "archive/codes.h"
-#include "archive/followed_links.h"
+#include "filedata/followed_links.h"
 #include "backup/sending/send_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"

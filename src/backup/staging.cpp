@@ -10,6 +10,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
+#include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
@@ -77,13 +78,19 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
     if (parseFullQName(directory, parsed).failed())
         return failedStep(TR_GENERAL, operation, formatText(u"parseFullQName('%s') returned NULL", directory),
                           rc::notUsable);
-    Rc rc = fioMkDirPath(parsed);
+    // What is staged was protected where it came from, and nobody may look in before that is so here.
+    Rc rc;
+    if (whose == StagingOf::process) {
+        bool wasThere = false;  // of a dead process with the same number
+        own.pop_back();
+        rc = psCreatePrivateDir(own, &wasThere);
+        if (wasThere) psMakePrivate(own);
+    }
+    if (rc.ok()) rc = fioMkDirPath(parsed);
     // Everybody may make folders where this one lies by default: who owns it gets all that is staged.
     if (rc.ok() && optGetCurrentOptions()->stagingDirectory.empty() &&
         !strangerOwning(typedPathOf(psGetDefaultStagingDir())).empty())
         rc = rc::accessDenied;
-    // What is staged was protected where it came from.
-    if (rc.ok() && whose == StagingOf::process) rc = psCreatePrivateDir(own.substr(0, own.size() - 1));
     if (rc.failed())
         return failedStep(TR_GENERAL, operation, formatText(u"fioMkDirPath('%s') failed", directory), rc);
     directory.pop_back();
@@ -96,6 +103,13 @@ static bool cleansUp(ProgramType appType) {
     constexpr ProgramType programs[] = {backup,     backupGui, webClient, utilityCommandLine,
                                         utilityGui, javaGui};
     return std::ranges::find(programs, appType) != std::end(programs);
+}
+
+Rc baReleaseStagingDirectory(const std::u16string& directory) {
+    const Rc rc = removeStaging(directory);
+    const std::u16string own = directory.substr(0, directory.rfind(u'\\'));
+    if (rc.ok() && ownerOf(own) == GetCurrentProcessId()) (void)RemoveDirectoryW(own.c_str());  // once it is empty
+    return rc;
 }
 
 Rc baCleanupStagingDirectory() {

@@ -26,6 +26,9 @@ enum class CleanUp : bool { no, yes };
 Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp before,
                          std::u16string& directory);
 
+// Removes one that this process needs no more.
+Rc baReleaseStagingDirectory(const std::u16string& directory);
+
 // Removes the directories of processes that no longer run, but none in which something is mounted.
 Rc baCleanupStagingDirectory();
 

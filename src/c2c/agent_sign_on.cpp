@@ -65,6 +65,15 @@ Rc proofKey(const Secret& password, bool salted, const std::u16string& machine, 
 
 }  // namespace
 
+Secret secretOf(const SecretText<VF_WIDE>& text) {
+    std::u16string wide = text.text({});
+    std::string narrow = toUtf8(wide);
+    const Secret secret{std::string_view(narrow)};
+    wipe(wide.data(), wide.size() * sizeof wide[0]);
+    wipe(narrow.data(), narrow.size());
+    return secret;
+}
+
 // --- The client that asks ---
 
 namespace {
@@ -146,6 +155,9 @@ Rc AgentSession::signOn(const AgentCall& call) {
     signOn.id = call.who.name;
     signOn.asNodeName = call.who.asNode;
     if (salted_) signOn.browserFuncMap[saltedByte] = saltedBit;
+    signOn.vmcHostAddress = call.who.vmc.hostAddress;
+    signOn.vmcUser = call.who.vmc.user;
+    signOn.vmcPassword = call.who.vmc.password;
     Received<verb::DiSignOnResp> answer;
     if (const Rc rc = ask(line_, signOn, answer); rc.failed()) return rc;
     if (answer->resultCode != 0) return Rc(answer->resultCode);
@@ -164,6 +176,9 @@ Rc AgentSession::identify(const AgentCall& call) {
                                    std::pair{&answer->agentPlatformName, &agent_.platform},
                                    std::pair{&answer->serverName, &agent_.server}})
         if (const Rc rc = from->read(*to, {}, longestName); rc.failed()) return rc;
+    agent_.isFailedOver = answer->isFailOverMode != 0;
+    agent_.agentBuild = answer->agentBuild;
+    agent_.agentMod = answer->agentMod;
     ZAR_TRACE(TR_C2C, "Agent of '%s', platform '%s', server '%s'\n", agent_.machine, agent_.platform,
               agent_.server);
     if (!isSameLevel(answer->agentBuild, answer->agentMod)) {
@@ -172,6 +187,7 @@ Rc AgentSession::identify(const AgentCall& call) {
         return rc::agentOfOtherLevel;
     }
     if (call.server && *call.server != agent_.server) return rc::agentOfOtherServer;
+    primaryServer_ = agent_.isFailedOver ? call.primaryServer : std::u16string();
     if (answer->authentication == 0) return rc::agentWithoutPasswords;
     // Older agents knew only DES: whoever stands between the two could ask for it.
     if (!(answer->agentFuncMap[0] & aesBit)) return rc::agentOfOtherLevel;
@@ -221,6 +237,7 @@ Rc tellWho(CommObject& line, const AgentFacts& facts) {
     answer.serverName = facts.server;
     answer.agentBuild = ownBuild;
     answer.agentMod = ownMod;
+    answer.isFailOverMode = facts.isFailedOver;
     answer.agentFuncMap[0] = aesBit;
     answer.agentFuncMap[saltedByte] = saltedBit;
     answer.casePreserving = answer.authentication = 1;
@@ -281,6 +298,8 @@ Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, 
     if (const Rc rc = receive(line, signOn); rc.failed()) return rc;
     if (const Rc rc = signOn->id.read(visitor.name, {}, longestName); rc.failed()) return rc;
     if (const Rc rc = signOn->asNodeName.read(visitor.asNode, {}, longestName); rc.failed()) return rc;
+    visitor.vmc = {signOn->vmcHostAddress.text({}), signOn->vmcUser.text({}),
+                   secretOf(signOn->vmcPassword)};
     if (const Rc rc = send(line, verb::DiSignOnResp()); rc.failed()) return rc;
     const bool salted = signOn->browserFuncMap[saltedByte] & saltedBit;
     return judge(line, door, salted, visitor, key);

@@ -17,13 +17,25 @@
 #include "base/secret.h"
 #include "session/codes.h"
 #include "session/transport/comm_object.h"
+#include "wire/fields.h"
 
 namespace zar {
+
+// Texts in which somebody has sent a password.
+Secret secretOf(const SecretText<VF_WIDE>& text);
 
 struct AgentFacts {
     std::u16string machine, platform;
     std::u16string server;     // that its backups go to; empty when they stay there
     std::string version = {};  // "7.1.3"; only of one that does not fit
+    bool isFailedOver = false;  // to another server, which has its node's replica
+    std::uint8_t agentBuild = 0, agentMod = 0;  // of the product; the agent itself need not say them
+};
+
+// The host of virtual machines that a conversation is about, and how one signs on there.
+struct VmcAccess {
+    std::u16string hostAddress, user;
+    Secret password;
 };
 
 // Who knows the password of the agent's owner is an administrator. Others are programs of the same
@@ -32,6 +44,7 @@ struct AgentVisitor {
     std::u16string name;
     bool administrator = false;
     std::u16string asNode = {};  // whose backups it is about; mostly empty
+    VmcAccess vmc = {};
 };
 
 struct AgentCall {
@@ -40,6 +53,7 @@ struct AgentCall {
     AgentVisitor who;
     Secret password;
     std::optional<std::u16string> server = {};  // both have to work with this one
+    std::u16string primaryServer = {};          // whose replica that is, after it has failed
 };
 
 class AgentSession {
@@ -61,6 +75,8 @@ public:
     CommObject& line() { return line_; }
     const AgentFacts& agent() const { return agent_; }
     const Secret& key() const { return key_; }
+    // The one that both work with when all is well; empty unless both have failed over.
+    const std::u16string& primaryServer() const { return primaryServer_; }
 
 private:
     Rc connect(const std::string& host, std::uint16_t port);
@@ -70,6 +86,7 @@ private:
 
     CommObject line_;
     AgentFacts agent_;
+    std::u16string primaryServer_;
     Secret key_;
     bool salted_ = false;  // how the password is proven
 };

@@ -126,6 +126,28 @@ protected:
     TestServer server_{Way::inProcess, [this](CommObject& line) { serveVisitor(line, door_, work_); }};
 };
 
+TEST_F(Agent, hearsWhoseMachinesItIsAbout) {
+    AgentVisitor heard;
+    door_.passwordOf = [&](const AgentVisitor& who) {
+        heard = who;
+        return Secret(password);
+    };
+    door_.facts = [] {
+        AgentFacts facts{u"BERTA-PC", u"Linux", u"Replica"};
+        facts.isFailedOver = true;
+        return facts;
+    };
+    AgentSession session;
+    const VmcAccess host{u"esx.test", u"root", Secret(std::string_view("sesame"))};
+    ASSERT_EQ(call(session, {{}, 0, {u"anna", true, {}, host}, Secret(password), u"Replica", u"Vault"}), Rc());
+    EXPECT_EQ(heard.vmc.hostAddress, u"esx.test");
+    EXPECT_EQ(heard.vmc.user, u"root");
+    EXPECT_EQ(heard.vmc.password.reveal(), "sesame");
+    EXPECT_EQ(session.primaryServer(), u"Vault");
+    EXPECT_TRUE(session.agent().isFailedOver);
+    EXPECT_EQ(session.agent().agentBuild, 44);
+}
+
 TEST_F(Agent, letsInWhoProvesAPassword) {
     const struct {
         const char* what;

@@ -6,6 +6,7 @@
 #include <type_traits>
 
 #include "base/os_version.h"
+#include "c2c/agent_sign_on.h"
 #include "c2c/codes.h"
 #include "c2c/request_end.h"
 #include "options/codes.h"
@@ -95,15 +96,6 @@ Rc readLists(const Verb& verb, News& news) {
 std::string narrow(const Text<VF_WIDE>& text) {
     return toUtf8(text.text({}));
 }
-Secret secretOf(const SecretText<VF_WIDE>& text) {
-    std::u16string wide = text.text({});
-    std::string narrow = toUtf8(wide);
-    const Secret secret{std::string_view(narrow)};
-    wipe(wide.data(), wide.size() * sizeof wide[0]);
-    wipe(narrow.data(), narrow.size());
-    return secret;
-}
-
 // One answer, then the end of the request. What was voted down is a failure, whatever the answer says.
 template <class Answer, class Take>
 Rc hear(CommObject& line, const Take& take) {

@@ -21,7 +21,14 @@ DWORD FailoverCluster::clusterName(ClusterService service, std::u16string& name)
 }
 
 ClusterDisks FailoverCluster::disks(ClusterService service) {
-    return service == ClusterService::windows ? dsClusterCreateList() : dsClusterCreateList(other_.drives);
+    if (service == ClusterService::windows) return dsClusterCreateList();
+    ClusterDisks found = dsClusterCreateList(other_.drives);
+    for (std::u16string folder : other_.folders) {
+        while (folder.ends_with(u'\\')) folder.pop_back();
+        if (folder.size() == 2 && folder[0] >= u'A' && folder[0] <= u'Z') found.drives[folder[0] - u'A'] = true;
+        found.volumes.push_back(std::move(folder));
+    }
+    return found;
 }
 
 DWORD FailoverCluster::witnessDisk(std::u16string& device) {

@@ -3,6 +3,7 @@
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/services.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
@@ -10,7 +11,7 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t longestToken = 64;
+constexpr std::size_t longestToken = 64, longestPath = 4096;
 
 bool runs(SC_HANDLE manager, const WCHAR* name) {
     constexpr DWORD queryStatus = 4;
@@ -27,11 +28,11 @@ class VcsTokens {
 public:
     explicit VcsTokens(std::string_view text) : rest_(text) {}
 
-    bool next(std::string_view& token) {
+    bool next(std::string_view& token, std::size_t longest = longestToken) {
         while (!rest_.empty() && separates(rest_.front())) rest_.remove_prefix(1);
         std::size_t end = 0;
         while (end < rest_.size() && !separates(rest_[end])) ++end;
-        token = rest_.substr(0, std::min(end, longestToken));
+        token = rest_.substr(0, std::min(end, longest));
         rest_.remove_prefix(end);
         return !token.empty();
     }
@@ -47,8 +48,10 @@ private:
 // Empty when there is none, or an outdated one.
 std::u16string configurationFile() {
     const std::optional<std::u16string> home = environmentVariable(u"VCS_HOME");
-    if (!home || home->empty()) return u"main.cf";
-    const std::u16string directory = *home + u"\\conf\\config\\";
+    const std::u16string here = windowsPathOf("/etc/VRTSvcs/conf/config/");
+    const bool isNamed = home && !home->empty();
+    if (!isNamed && !psFileExists(here + u"main.cf")) return u"main.cf";
+    const std::u16string directory = isNamed ? *home + u"\\conf\\config\\" : here;
     return psFileExists(directory + u".stale") ? std::u16string() : directory + u"main.cf";
 }
 
@@ -77,6 +80,9 @@ bool dsGetVcsClusterInfo(VcsCluster& cluster) {
         } else if (StriCmp(token, "MOUNTPATH") == 0 && tokens.next(token) && token.size() == 1) {
             const char16_t letter = upperCase(static_cast<char16_t>(token[0]));
             if (cluster.drives.find(letter) == std::u16string::npos) cluster.drives += letter;
+        } else if (StriCmp(token, "MOUNTPOINT") == 0 && tokens.next(token, longestPath) &&
+                   token.starts_with('/')) {
+            cluster.folders.push_back(windowsPathOf(std::string(token)));
         }
     }
     return !cluster.name.empty();

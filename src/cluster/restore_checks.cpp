@@ -10,6 +10,7 @@
 #include "platform/system_info.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 
@@ -33,6 +34,7 @@ Rc psVerifyClusterForRestore(std::size_t components, ClusterDatabaseRestore& res
     }
     ZAR_TRACE(TR_CLUSTER, "%s(): Perform an authoritative cluster DB restore.\n",
               "psVerifyClusterForRestore");
+    if (!psIsClusterNodeActive()) return psGetClusterInitMsg();
     restore.authoritative = true;
     restore.nodes = psEnumNodesAndResources();
     return {};
@@ -44,7 +46,7 @@ void restartCluster(const ClusterDatabaseRestore& restore) {
 }
 
 Rc psVerifyClusteringStateBeforeVMRestore(std::u16string_view directory, std::u16string_view name) {
-    if (!psVerifyClusterExist()) return rc::refused;
+    if (!psVerifyClusterExist() || !psIsClusterNodeActive()) return rc::refused;
     if (directory.find(u"\\FULL\\") == directory.npos) {
         ZAR_TRACE(TR_CLUSTER, "%s(): This is not FULL restore, do nothing.\n",
                   "psVerifyClusteringStateBeforeVMRestore");

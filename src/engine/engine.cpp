@@ -6,9 +6,11 @@
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "engine/member.h"
+#include "platform/registry/registry.h"
 
 namespace zar {
 namespace {
@@ -58,6 +60,7 @@ Rc Engine::dsInitProgram(EngineSettings settings) {
             return rc;
         }
     }
+    if (const std::string file = damagedRegistry(); !file.empty()) nlPrintf(26402, file);
     return {};
 }
 

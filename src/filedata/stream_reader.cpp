@@ -21,7 +21,8 @@ void putBlockHeader(std::span<std::uint8_t> room, BlockType type, std::uint64_t 
 
 bool StreamReader::applies(const SdbRow& row) const {
     return row.objects == SdbObjects::all || (row.objects == SdbObjects::files && object_.isFile()) ||
-           (row.objects == SdbObjects::directories && object_.isDirectory());
+           (row.objects == SdbObjects::directories && object_.isDirectory()) ||
+           (row.objects == SdbObjects::systemObjects && object_.spec.objType != 0 && object_.isFile());
 }
 
 // The first bytes of a part are about to be written.

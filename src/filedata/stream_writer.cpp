@@ -16,8 +16,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint8_t streamDataHeader = 0x80;
-constexpr std::uint32_t directoryServiceFile = 0x200;  // system objects whose files are restored as such
-constexpr std::uint32_t certificateServiceFile = 0x10000;
 
 void traceDataHeader(ByteView header) {
     const bool dedup = header.size() == 12;
@@ -78,7 +76,7 @@ Rc StreamWriter::beginBlock(BlockType type, std::uint64_t size) {
         if (const Rc rc = closeMechanism(); rc.failed()) return rc;
         return size ? rc::streamUnknown : expectPart();
     }
-    const bool plainFile = (object_.spec.objType & (directoryServiceFile | certificateServiceFile)) != 0;
+    const bool plainFile = (object_.spec.objType & (databaseOf::directory | databaseOf::certificates)) != 0;
     if (plainFile || (fileDataSeen_ && testFlag(TEST_RESTOREALL))) type = BlockType::fileData;
     fileDataSeen_ |= type == BlockType::fileData;
 

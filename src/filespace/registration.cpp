@@ -18,6 +18,7 @@
 #include "settings/client_options.h"
 #include "system/machine/cluster.h"
 #include "system/paths/system_state_names.h"
+#include "system/volumes/file_systems.h"
 
 namespace zar {
 namespace {
@@ -27,17 +28,18 @@ constexpr std::uint16_t noTargetService = 9;  // FileSpaceFacts::tsaType
 
 // Why the file system must not be backed up under this node's name.
 Rc refusal(const fileSpec_t& spec, const ClientCorrEntry& entry) {
+    if (spec.objType == systemObject::group) return {};  // of things that have their files anywhere
     const fsStatInfo_t& info = entry.info;
-    const bool hasLetter = spec.driveLetter != 0;
+    const bool hasLetter = spec.driveLetter != 0, isOfCluster = info.isClusterDisk || isDeviceOfCluster(spec);
     if (psUseClusterNodeName()) {
         if (!testFlag(TEST_DISABLEQUORUMFILTER) && psIsWitnessDisk(fmGetRealVolume(spec))) {
             ZAR_TRACE(TR_FS, "volume is witness disk. skip.\n");
             return rc::witnessDisk;
         }
-        if (psGetClusterDisksOnly() && !info.isClusterDisk)
+        if (psGetClusterDisksOnly() && !isOfCluster)
             return hasLetter ? rc::notClusterDrive : rc::notClusterVolume;
         if (!psGetClusterDisksOnly() && info.isRemote) return rc::remoteInCluster;
-    } else if (info.isClusterDisk) {
+    } else if (isOfCluster) {
         return hasLetter ? rc::clusterDrive : rc::clusterVolume;
     }
     if (info.isAlias && !info.isRemote) return rc::otherDrive;

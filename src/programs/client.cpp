@@ -363,6 +363,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         settings.outputs[static_cast<std::size_t>(wrong)] = [this](std::u16string_view text) {
             console_.complain(toUtf8(text));
         };
+    std::optional<Present<SystemExclusions>> excluded;  // whoever only looks need not ask the writers
+    if (storesAtServer(*line.command)) excluded.emplace(exclusions_);
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) {
         // The engine leaves such files as they are. Here they are named, too.

@@ -31,6 +31,7 @@
 #include "storage/disk_failures.h"
 #include "storage/storage_server.h"
 #include "verbs/object_sets.h"
+#include "vss/writer_exclusions.h"
 
 namespace zar {
 
@@ -142,6 +143,7 @@ private:
     std::string set_;
     mutable std::mutex hostMutex_;
     std::string host_;  // that answered: a fail-over server, too
+    WriterExclusions exclusions_;
     Engine engine_;
     std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;

@@ -16,11 +16,11 @@ class Client;
 Rc findVersion(Console& console, const std::string& typed, CDataContainer& version);
 
 // A device as the version of -local=NUMBER has it, where that holds the whole of it.
-struct KeptVolume {
+struct VolumeOfVersion {
     std::u16string volume;
     std::shared_ptr<const void> version;  // can be read while it is open
 };
-Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept);
+Rc openKeptVolume(Console& console, const CommandLine& line, VolumeOfVersion& kept);
 
 // "restore -local". `killed`: the notes of the one that this goes on with, and `taken` the version that it
 // was from. `isLeft` gets whether it has not come to its end.

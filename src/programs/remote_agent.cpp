@@ -131,6 +131,7 @@ Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& ses
     if (!callTo(address, call)) return rc::invalidParameter;
     call.who.asNode = session.attr.names.node();
     call.server = session.attr.serverName;
+    if (session.attr.onFailoverServer) call.primaryServer = session.attr.primaryServerName;
     const Rc rc = open(console, address, call, {}, agent);
     if (rc.ok())
         (void)claimLine(session, agent.line());  // an older server can't tell: then the agent says so

@@ -47,6 +47,7 @@ std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& 
 }
 
 std::string titleOf(std::u16string_view writer, std::u16string_view component) {
+    if (writer == writerName::fileSystem && component.starts_with(u'/')) return "Drive " + toUtf8(component);
     if (writer == writerName::fileSystem)
         return "Drive " + typedPathOf(std::u16string(component.substr(0, 2)) + u'\\');
     return toUtf8(writer) + " " + toUtf8(component);

@@ -498,7 +498,11 @@ private:
         KnownNodes nodes(client_);
         const Present<NodeProofs> nodesPresent(nodes);
         AgentDoor door;
-        door.facts = [this] { return AgentFacts{optComputerName(), psGetOsName(), server()}; };
+        door.facts = [this] {
+            AgentFacts facts{optComputerName(), psGetOsName(), {}};
+            facts.server = server(facts.isFailedOver);
+            return facts;
+        };
         door.passwordOf = passwordOf;
         AcceptorObj acceptor([&](CommObject& line) {
             const OwnGlobalRC codes;
@@ -534,7 +538,7 @@ private:
 
     // What the server calls itself that the backups go to; empty when they stay here. It need not answer,
     // and strangers could make us ask.
-    std::u16string server() {
+    std::u16string server(bool& isFailedOver) {
         constexpr std::chrono::seconds seldom(10), patience(10);
         refreshSilently();
         const Options options = optGetCurrentOptions();
@@ -547,26 +551,43 @@ private:
             server_.clear();
             serverAsked_ = {};
         }
-        if (options->tcpServerAddress.empty() || !server_.empty() ||
+        const auto replica = std::ranges::find(options->replServers, true, &ReplServer::used);
+        const bool mayFailOver = options->useReplicationFailover && replica != options->replServers.end();
+        isFailedOver = isFailedOver_;
+        if (options->tcpServerAddress.empty() || (!server_.empty() && !mayFailOver) ||
             (serverAsked_.time_since_epoch().count() != 0 && now < serverAsked_ + seldom))
             return server_;
         serverAsked_ = now;
+        const auto ask = [&](const CommInfo& info) {
+            CommObject line;
+            Received<verb::IdentifyResp> greeting;
+            if (line.open(info).failed()) return std::u16string();
+            line.whenSilent(patience, [](const std::stop_token&) { return false; });
+            return zar::ask(line, verb::Identify(), greeting).ok() ? greeting->serverName.text(line.text)
+                                                                   : std::u16string();
+        };
         CommInfo info;
-        CommObject line;
-        Received<verb::IdentifyResp> greeting;
-        if (setCommInfo(info, *options, CommMethod::tcpip, options->ssl).failed() || line.open(info).failed())
-            return server_;
-        line.whenSilent(patience, [](const std::stop_token&) { return false; });
-        if (ask(line, verb::Identify(), greeting).ok()) server_ = greeting->serverName.text(line.text);
+        std::u16string name;
+        if (setCommInfo(info, *options, CommMethod::tcpip, options->ssl).ok()) name = ask(info);
+        isFailedOver_ = name.empty() && mayFailOver;
+        const std::int32_t port = isFailedOver_ ? (options->ssl ? replica->sslPort : replica->tcpPort) : 0;
+        if (isFailedOver_ && setCommInfo(info, *options, CommMethod::tcpip, options->ssl,
+                                         {toUtf8(replica->address), static_cast<std::uint16_t>(port), {}})
+                                 .ok())
+            name = ask(info);
+        if (!name.empty()) server_ = name;
+        isFailedOver_ = isFailedOver_ && !name.empty();
+        isFailedOver = isFailedOver_;
         return server_;
     }
 
     AgentConsole console_;
     Client client_;
     std::atomic<int> stops_{0};
-    std::mutex serverMutex_;  // guards the next three
+    std::mutex serverMutex_;  // guards the next four
     std::u16string serverAddress_, server_;
     std::chrono::steady_clock::time_point serverAsked_;
+    bool isFailedOver_ = false;
     std::mutex running_;  // guards the next
     std::unique_ptr<KeyRing> keys_, keysBefore_;
     std::mutex mutex_;   // guards the next

@@ -116,8 +116,13 @@ std::u16string generateSnapId() {
 
 Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec) {
     LocalSnapshots* const kept = current<LocalSnapshots>();
-    return kept ? kept->lpmFindSpace(session, spec.extras.find<SnapshotRequest>()->destination, spec.fileSpec)
-                : rc::notUsable;
+    if (!kept) return rc::notUsable;
+    const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
+    std::vector<fileSpec_t> folders;
+    Rc rc = foldersOf(spec, folders);
+    for (std::size_t i = 0; rc.ok() && i < folders.size(); ++i)
+        rc = kept->lpmFindSpace(session, own.destination, folders[i], own.component.get());
+    return rc;
 }
 
 Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
@@ -143,7 +148,7 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
     std::vector<fileSpec_t> folders;
     Rc rc = foldersOf(spec, folders);
     for (std::size_t i = 0; rc.ok() && i < folders.size(); ++i)
-        rc = kept->lpmRegisterBackup(session, folders[i], own.destination, volumes);
+        rc = kept->lpmRegisterBackup(session, folders[i], own.destination, volumes, own.component.get());
     // A backup stays as a whole or not at all.
     if (rc.failed() && !volumes.empty()) (void)kept->lpmBackupRollback(volumes.front().snapshotName);
     if (rc.ok() && own.madeVersionsOf && !volumes.empty())

@@ -18,6 +18,7 @@ namespace {
 // Operands and results of the plug-in's actions, by their places in its records.
 constexpr std::size_t volumeList = 24, actionFlags = 32, pairNode = 56, resultList = 8208, snapStatus = 8216,
                       pairResult = 8224;
+constexpr std::uint64_t ofAllCopies = 3;  // among the flags
 enum Action { listCopies = 1, askStatus = 4, checkPair = 8, fillSizes = 10 };
 
 std::uint64_t addressOf(const void* record) {
@@ -148,7 +149,7 @@ LsmResult TargetSets::lsmIsDataContainerMatching(const CLunGroup& source, CLunGr
 }
 
 Rc TargetSets::lsmCheckSnapStatus(const SnapVolumeList& volumes, Check check, std::uint32_t& status) {
-    constexpr std::uint64_t plain = 1, full = 3, some = 12;
+    constexpr std::uint64_t plain = 1, full = ofAllCopies, some = 12;
     status = 0;
     if (volumes.empty()) {
         (void)errorLogWrite(nlMsgTextW(2057));
@@ -173,6 +174,89 @@ Rc TargetSets::lsmCheckSnapStatus(const SnapVolumeList& volumes, Check check, st
         if (status == 0) break;
     }
     return {};
+}
+
+// --- The repository ---
+
+LsmResult TargetSetRepository::lsmInitialize(const std::u16string& directory, HdwObject* storage,
+                                             const std::u16string& file, std::u16string_view prefix) {
+    if (!storage) {
+        (void)errorLogWrite(nlMsgTextW(2052));
+        return LsmResult::noPlugin;
+    }
+    directory_ = directory;
+    file_ = file;
+    prefix_ = prefix;
+    storage_ = storage;
+    return use([](RepositoryLock&, std::vector<CLunGroup>&) { return LsmResult::ok; });
+}
+
+// The file says which sets there are, and the repository how they stand.
+LsmResult TargetSetRepository::use(const Use& work) const {
+    if (!storage_) {
+        (void)errorLogWrite(nlMsgTextW(2057));
+        return LsmResult::notBegun;
+    }
+    std::vector<CLunGroup> sets;
+    if (const LsmResult result = getFctDataContainers(file_, prefix_, sets); result != LsmResult::ok) return result;
+    RepositoryLock repository;
+    if (const LsmResult result = repository.lsmLockLocalRepository(directory_); result != LsmResult::ok)
+        return result;
+    for (CLunGroup& set : sets) {
+        const CDataContainer* const known = repository.find(set.id);
+        if (!known) continue;
+        set.inUse = known->isInUse();
+        set.matchingList = known->matchingList;
+    }
+    return work(repository, sets);
+}
+
+LsmResult TargetSetRepository::save(const CLunGroup& set) const {
+    return use([&](RepositoryLock& repository, const std::vector<CLunGroup>& sets) {
+        if (std::ranges::find(sets, set.id, &CLunGroup::id) == sets.end()) {
+            (void)errorLogWrite(nlMsgTextW(2058, set.id));
+            return LsmResult::notThere;
+        }
+        const auto isKnown = [&](const CDataContainer& container) {
+            return std::ranges::find(sets, container.getDcId(), &CLunGroup::id) != sets.end();
+        };
+        std::erase_if(repository.containers, [&](const CDataContainer& container) {
+            return container.getDcId() == set.id || !isKnown(container);  // or its people have ended it
+        });
+        repository.containers.emplace_back(set.id, set.matchingList)
+            .setProperty(LmProperty::LM_DC_STATE, set.inUse ? u"2" : u"0");
+        return repository.lsmCommit();
+    });
+}
+
+LsmResult TargetSetRepository::lsmGetDataContainer(State state, CLunGroup& set, Missing missing) {
+    return use([&](RepositoryLock&, const std::vector<CLunGroup>& sets) {
+        const auto found = std::ranges::find(sets, state == State::inUse, &CLunGroup::inUse);
+        if (found != sets.end()) return set = *found, LsmResult::ok;
+        if (missing == Missing::isTold)
+            (void)errorLogWrite(nlMsgTextW(2062, state == State::inUse ? "IN_USE" : "AVAILABLE"));
+        return LsmResult::notThere;
+    });
+}
+
+LsmResult TargetSetRepository::lsmFindDataContainer(const CLunGroup& source, CLunGroup& set) {
+    return use([&](RepositoryLock&, std::vector<CLunGroup>& sets) {
+        CLunGroup* found = nullptr;
+        const LsmResult result = TargetSets(*storage_).lsmFindDataContainer(source, sets, found);
+        if (result != LsmResult::ok) return result;
+        return found ? (set = *found, LsmResult::ok) : LsmResult::notThere;
+    });
+}
+
+LsmResult TargetSetRepository::lsmLockDataContainer(CLunGroup& set) {
+    set.inUse = true;
+    return save(set);
+}
+
+LsmResult TargetSetRepository::lsmReleaseDataContainer(CLunGroup& set) {
+    set.inUse = false;
+    if (storage_ && storage_->operands[actionFlags] != ofAllCopies) set.matchingList.clear();
+    return save(set);
 }
 
 }  // namespace zar

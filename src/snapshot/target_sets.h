@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,6 +18,7 @@
 #include "disks/snapshot_volumes.h"
 #include "system/plugins/copy_services.h"
 #include "versions/lsm_result.h"
+#include "versions/repository.h"
 
 namespace zar {
 
@@ -58,6 +60,41 @@ private:
     Rc perform(int action);
 
     HdwObject& storage_;
+};
+
+// Which of the sets are in use, and whose copies each took last, in a repository (versions/repository.h) that all
+// programs of the machine share:
+//
+//     TargetSetRepository sets;
+//     LsmResult result = sets.lsmInitialize(directory, &storage, u"C:\\sets.fct", u"PREFIX");
+//     result = sets.lsmFindDataContainer(source, set);
+//     result = sets.lsmLockDataContainer(set);     // while the copies are made, and needed
+//     result = sets.lsmReleaseDataContainer(set);
+//
+// Each call sees what others have done since. It answers notBegun before the first one.
+class TargetSetRepository {
+public:
+    LsmResult lsmInitialize(const std::u16string& directory, HdwObject* storage, const std::u16string& file,
+                            std::u16string_view prefix);
+
+    enum class State { available = 0, inUse = 2 };
+    enum class Missing { isTold, isQuiet };
+    // The first one in that state, or notThere.
+    LsmResult lsmGetDataContainer(State state, CLunGroup& set, Missing missing = Missing::isTold);
+    // The first that is available and can take copies of the source, with its pairs; or notThere.
+    LsmResult lsmFindDataContainer(const CLunGroup& source, CLunGroup& set);
+
+    LsmResult lsmLockDataContainer(CLunGroup& set);
+    // Its pairs are forgotten, unless the plug-in was last asked about all copies.
+    LsmResult lsmReleaseDataContainer(CLunGroup& set);
+
+private:
+    using Use = std::function<LsmResult(RepositoryLock& repository, std::vector<CLunGroup>& sets)>;
+    LsmResult use(const Use& work) const;
+    LsmResult save(const CLunGroup& set) const;
+
+    std::u16string directory_, file_, prefix_;
+    HdwObject* storage_ = nullptr;
 };
 
 }  // namespace zar

@@ -161,6 +161,35 @@ TEST_F(TargetSetsTest, theFirstFreeSetThatFitsIsTaken) {
     EXPECT_EQ(getFctDataContainers(u"C:\\sets.fct", u"NIGHT_", sets), LsmResult::emptySet);
 }
 
+TEST_F(TargetSetsTest, aRepositoryKnowsWhichAreInUse) {
+    machine_.write("sets.fct", ">>> NIGHT_1\nTARGET_VOLUME T1\n<<< NIGHT_1\n>>> NIGHT_2\nTARGET_VOLUME T2\n<<< NIGHT_2\n");
+    using enum TargetSetRepository::State;
+    TargetSetRepository sets, others;
+    CLunGroup set, other;
+    EXPECT_EQ(sets.lsmGetDataContainer(available, set), LsmResult::notBegun);
+    EXPECT_EQ(sets.lsmInitialize(u"C:\\sets", nullptr, u"C:\\sets.fct", u"NIGHT_"), LsmResult::noPlugin);
+    for (TargetSetRepository* one : {&sets, &others})
+        ASSERT_EQ(one->lsmInitialize(u"C:\\sets", storage_.get(), u"C:\\sets.fct", u"NIGHT_"), LsmResult::ok);
+    EXPECT_EQ(sets.lsmGetDataContainer(inUse, set), LsmResult::notThere);
+    ASSERT_EQ(sets.lsmFindDataContainer({u"source", {{u"a"}}}, set), LsmResult::ok);
+    EXPECT_EQ(set.id, u"1");
+    ASSERT_EQ(sets.lsmLockDataContainer(set), LsmResult::ok);
+
+    ASSERT_EQ(others.lsmGetDataContainer(inUse, other), LsmResult::ok);
+    EXPECT_EQ(other.id, u"1");
+    ASSERT_EQ(other.matchingList.size(), 1u);
+    EXPECT_EQ(other.matchingList[0].targetName, u"T1");
+    ASSERT_EQ(others.lsmFindDataContainer({u"source", {{u"b"}}}, other), LsmResult::ok);
+    EXPECT_EQ(other.id, u"2");
+    ASSERT_EQ(others.lsmLockDataContainer(other), LsmResult::ok);
+    EXPECT_EQ(others.lsmFindDataContainer({u"source", {{u"b"}}}, other), LsmResult::notThere);
+
+    ASSERT_EQ(sets.lsmReleaseDataContainer(set), LsmResult::ok);
+    ASSERT_EQ(others.lsmGetDataContainer(available, other), LsmResult::ok);
+    EXPECT_EQ(other.id, u"1");
+    EXPECT_TRUE(other.matchingList.empty());
+}
+
 TEST_F(TargetSetsTest, theStateOfCopiesIsThatOfTheFirstThatIsNotDone) {
     SnapVolumeList copies(3);
     for (std::size_t i = 0; i < 3; ++i) copies[i].targetName = formatText(u"T%d", i + 1);

@@ -158,9 +158,9 @@ Rc nothing(SystemObjectJob&) {
 }
 // Where their service runs.
 constexpr Row ofServices[] = {
-    {systemObject::activeDirectory, u"ACTIVEDIRECTORY", database::save, scanExported, database::cleanUp,
+    {systemObject::activeDirectory, u"ACTIVEDIRECTORY", database::save, nothing, database::cleanUp,
      database::prepareRestore, database::activate},
-    {systemObject::certServerDb, u"CERTSERVERDB", database::save, scanExported, database::cleanUp,
+    {systemObject::certServerDb, u"CERTSERVERDB", database::save, nothing, database::cleanUp,
      database::prepareRestore, database::activate},
     {systemObject::sysvol, u"SYSVOL", replicas::prepare, replicas::scan, replicas::cleanUp,
      replicas::prepareRestore, replicas::activate},

@@ -89,10 +89,17 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
     std::vector<SystemStateObject> formerObjects;
     if (const Rc rc = findSystemState(*session_, leader_, former); rc.failed()) return rc;
     if (!former.empty())
-        if (const Rc rc = findSystemStateObjects(*session_, leader_, former.front().id, formerObjects);
+        if (const Rc rc = findSystemStateObjects(*session_, leader_, former.front(), formerObjects);
             rc.failed())
             return rc;
     if (const Rc rc = baCreateGroupLeader(*session_, {.spec = leader_, .attrib = attrib_}, group_);
+        rc.failed())
+        return rc;
+    fileSpec_t bootable = bootableLeader(own.fsName);
+    bootable.fsID = leader_.fsID;
+    std::uint64_t parent = 0;
+    if (const Rc rc =
+            baCreateGroupLeader(*session_, {.spec = bootable, .attrib = attrib_, .parent = group_}, parent);
         rc.failed())
         return rc;
     const SystemStateBackupMethod method = session_->options()->systemStateBackupMethod;
@@ -114,7 +121,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         if (part->rc.failed() || !part->isWanted) {
             // Better as it was then than not at all.
             if (!wasThere) continue;
-            if (const Rc rc = baAssignMembersToGroup(*session_, groupType::peer, group_, {&before->id, 1});
+            if (const Rc rc = baAssignMembersToGroup(*session_, groupType::peer, parent, {&before->id, 1});
                 rc.failed())
                 return rc;
             takesOverAll_ = takesOverAll_ && former.front().isComplete;
@@ -127,11 +134,20 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         if (part->job.files.empty()) continue;
         fileSpec_t leader = systemStateLeader(own.fsName, keyword);
         leader.fsID = leader_.fsID;
+        attrib_t attrib = attrib_;
+        if (const SystemObjectJob& job = part->job; !job.database.empty()) {
+            if (!job.token.empty()) setDatabaseToken(attrib, job.token);
+            component.systemObject = part->object.code;
+            component.fileKind = [files = job.database](const std::u16string& path) {
+                const auto its = std::ranges::find(files, path, &DatabaseFile::path);
+                return its == files.end() ? std::uint8_t{0} : its->kind;
+            };
+        }
         if (const Rc rc = baCreateGroupLeader(
-                *session_, {.spec = leader, .attrib = attrib_, .parent = group_}, component.groupId);
+                *session_, {.spec = leader, .attrib = attrib, .parent = parent}, component.groupId);
             rc.failed())
             return rc;
-        component.parentGroupId = group_;
+        component.parentGroupId = parent;
         component.allOrNothing = method == SystemStateBackupMethod::opportunistic;
         if (wasThere && method != SystemStateBackupMethod::full) {
             component.serverGroupId = before->id;

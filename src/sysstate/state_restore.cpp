@@ -17,6 +17,7 @@
 #include "platform/processes/console.h"
 #include "restore/choosing/group_lists.h"
 #include "session/session.h"
+#include "sysstate/databases/database_objects.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
 
@@ -73,7 +74,7 @@ Rc SystemStateRestore::find(const std::vector<std::u16string>& keywords, const s
     if (pitDate) std::erase_if(versions, [&](const auto& version) { return version.begun > *pitDate; });
     if (versions.empty()) return rc::notFound;
     version_ = versions.front();
-    if (const Rc rc = findSystemStateObjects(*session_, leader_, version_.id, objects_); rc.failed())
+    if (const Rc rc = findSystemStateObjects(*session_, leader_, version_, objects_); rc.failed())
         return rc;
     if (keywords.empty()) return {};
 
@@ -123,6 +124,19 @@ Rc SystemStateRestore::makeStaging() {
     return {};
 }
 
+// The service has a place for each kind of its files.
+Rc SystemStateRestore::listDatabase(const SystemStateObject& object) {
+    const SessionLock lock(*session_);
+    return listGroupFiles(
+        *session_, leader_.fsID, object.id, [&](const std::u16string&, const BackupObject& file) {
+            const std::size_t bar = file.hl.find(u'|');
+            if (file.attrib.dep.objFileType == 0 || bar == npos || bar < 2) return;
+            const std::u16string drive{file.hl[bar - 2], u':'};  // of "\\\\PC1\\C$"
+            databases_[object.keyword].push_back(
+                {drive + file.hl.substr(bar + 1) + file.ll, file.attrib.dep.objFileType});
+        });
+}
+
 Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {
     if (!folder) {
         // A machine that runs has its disks.
@@ -143,8 +157,10 @@ Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, rest
     const bool onlyHives = std::ranges::all_of(
         objects_, [](const SystemStateObject& object) { return object.keyword == u"REGISTRY"; });
     if (folder && onlyHives && !hives_.empty()) groups.places = placesOfHives(hives_, to);
-    for (const SystemStateObject& object : objects_)
+    for (const SystemStateObject& object : objects_) {
         groups.components.push_back({.name = object.keyword, .groups = {object.id}});
+        if (const Rc rc = listDatabase(object); rc.failed()) return rc;
+    }
     return {};
 }
 
@@ -171,9 +187,11 @@ Rc SystemStateRestore::activate(const Told& told) {
     const std::vector<SystemObject> all = systemObjects();
     std::vector<SystemObjectJob> jobs;
     for (const SystemObject& object : all) {
-        if (std::ranges::find(objects_, object.keyword, &SystemStateObject::keyword) == objects_.end())
-            continue;
+        const auto stored = std::ranges::find(objects_, object.keyword, &SystemStateObject::keyword);
+        if (stored == objects_.end()) continue;
         SystemObjectJob& job = jobs.emplace_back(object);
+        job.token = stored->token;
+        job.database = databases_[object.keyword];
         job.from = staging_;
         job.before = before_;
         if (object.keyword == u"REGISTRY") job.only = hives_;
@@ -184,6 +202,11 @@ Rc SystemStateRestore::activate(const Told& told) {
         const SystemObject missing{0,       object.keyword, object.keyword, StateObject({}), nullptr,
                                    nullptr, nullptr,        nullptr,        nullptr};
         SystemObjectJob job(missing);
+        if (object.keyword == u"CLUSTERDB") job.said = clusterDatabase::whyNotHere();
+        if (!job.said.empty()) {
+            told(job, {});
+            continue;
+        }
         job.said = "This computer has no such service, and no text in its folder 'outside' tells of it.\n";
         told(job, rc::kindNotSupported);
         unknown.note(rc::kindNotSupported);

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -56,12 +57,14 @@ public:
     const std::u16string& before() const { return before_; }
 
 private:
+    Rc listDatabase(const SystemStateObject& object);
     Rc checkHives(const std::vector<SystemStateObject>& wanted, std::u16string& unknown) const;
 
     const std::shared_ptr<SessionObject> session_;
     fileSpec_t leader_;
     SystemStateVersion version_;
     std::vector<SystemStateObject> objects_;
+    std::map<std::u16string, std::vector<DatabaseFile>> databases_;  // by keywords
     std::vector<std::u16string> hives_;  // of the registry; empty: all
     std::u16string staging_, before_;
     std::optional<OwnersByNumber> byNumber_;  // until their accounts are here

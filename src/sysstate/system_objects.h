@@ -43,6 +43,12 @@ struct SystemObject {
     Step activate;
 };
 
+// Of a service's database, as that lists it.
+struct DatabaseFile {
+    std::u16string path;     // "C:\\ntds\\ntds.dit"
+    std::uint8_t kind = 0;  // a letter of databaseFile
+};
+
 struct SystemObjectJob {
     explicit SystemObjectJob(const SystemObject& object) : object(object) {}
 
@@ -52,6 +58,9 @@ struct SystemObjectJob {
     bool isStored = false;            // at the end of a backup: all of it is safe
     std::vector<VssFiledesc> files = {}, without = {};
     std::vector<VssFiledesc> gone = {};  // what belongs to it and is not there now
+    // Of a service's database: its files, and what the service wants to see again when they return.
+    std::vector<DatabaseFile> database = {};
+    std::vector<std::uint8_t> token = {};
 
     // Of a restore
     std::u16string from;    // "C:\etc" came back as FROM + "\etc"

@@ -31,6 +31,13 @@ struct LocalCapacity {
     std::uint64_t volumes = 0, frontEnd = 0, versions = 0;  // MiB
     std::uint64_t stored = 0;                               // MiB, if each version were a copy
 
+    LocalCapacity& operator+=(const LocalCapacity& other) {
+        volumes += other.volumes;
+        frontEnd += other.frontEnd;
+        versions += other.versions;
+        stored += other.stored;
+        return *this;
+    }
     friend bool operator==(const LocalCapacity&, const LocalCapacity&) = default;
 };
 // The active version of each folder speaks for all of them. One without figures, as older programs

@@ -43,14 +43,19 @@ enum class LmProperty : std::uint8_t {
     LM_FRONTEND_CAPACITY = 32,   // what its volume held, in bytes
     LM_SOURCE_CAPACITY = 33,     // and could hold
     LM_NUM_LOCAL_VERSIONS = 34,  // of the same files, for the active one
-    LM_FOLDER = 35,              // what of the file space it holds; a drive of this system can be everything
+    // What of the file space it holds; a drive of this system can be everything. Of a component the whole path.
+    LM_FOLDER = 35,
     LM_SERVER_OBJECT = 36,       // the number of the group that stands for it at the server
     LM_EXPOSED_SINCE = 37,       // the machine's run in which it was exposed: it ends with that one
     LM_SOURCE_VOLUME = 38,       // where the file system is mounted whose capacity the figures tell
     LM_COPY_STATE = 39,          // of a storage system's copy, see below; empty: it is whole
     LM_VERSION_NUMBER = 40,      // by which people know it: no other version ever gets it
+    LM_COMPONENT_GROUP = 41,     // of a writer's component: the group at the server that it belongs to
 };
-inline constexpr std::size_t lmProperties = 40;
+inline constexpr std::size_t lmProperties = 41;
+
+// Ids of containers begin so: of writers' components, and of folders.
+inline constexpr std::u16string_view ofComponents = u"VSSDC_", ofFolders = u"FSSNAPDC_";
 
 // The storage system is still making it; it is whole, and the server does not know that yet.
 inline constexpr std::u16string_view copyStillMade = u"Copying", copyMade = u"Copied";
@@ -70,6 +75,7 @@ public:
     std::u16string versionName() const;
     dsDate date() const;  // zero without one
     bool isExpired() const { return has(LmProperty::LM_EXPIRE_MARK, u"EXPIRE"); }
+    bool isOfComponent() const { return getDcId().starts_with(ofComponents); }
     bool isInUse() const { return getProperty(LmProperty::LM_DC_STATE) == u"2"; }
 
     // Empty: it has none.

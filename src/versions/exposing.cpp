@@ -11,16 +11,28 @@
 #include "filedata/codes.h"
 #include "platform/errors.h"
 #include "platform/snapshots/exposure.h"
+#include "platform/snapshots/writer.h"
+#include "platform/text/text.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
 
 namespace zar {
 
+static DWORD show(const CDataContainer& version, const SetRecord& record, std::u16string_view directory,
+                  std::u16string& missing) {
+    // A database may lie on several disks. A drive is seen as a folder is.
+    const bool isComponent = !version.getProperty(LmProperty::LM_COMPONENT_GROUP).empty();
+    const bool isDrive = version.getProperty(LmProperty::LM_BACKUP_OBJNAME).find(toUtf16(fileSystemWriterName)) !=
+                         std::u16string::npos;
+    return isComponent && !isDrive ? exposeSet(record, directory, &missing)
+                                   : exposeSnapshots(record, versionFolder(version) + u'\\', directory, &missing);
+}
+
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
     const std::optional<SetRecord> record = snapshotsOf(version);
     if (!record) return rc::snapshotGone;
     const Rc rc = CLocalPolicyManager().lpmExpose(version.getDcId(), directory, [&]() -> Rc {
-        const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing);
+        const DWORD error = show(version, *record, directory, missing);
         return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists
                : error == ERROR_CANNOT_MAKE ? rc::directoryNotMade
                                             : TransWin32Err(error);

@@ -18,7 +18,9 @@ enum class [[nodiscard]] LsmResult : std::uint8_t{
     damaged = 107,      // a repository file lacks its topic
     cannotWrite = 109,  // a repository file
     notThere = 113,
+    notBegun = 112,       // nobody has said where it lies
     emptySet = 114,       // a target set without volumes
+    noPlugin = 116,       // target sets, and nobody who could use them
     storageFailed = 115,  // the storage system's plug-in
     noTarget = 121,       // none of its volumes can take a copy
 };

@@ -7,6 +7,7 @@
 
 #include "base/text/format.h"
 #include "base/text/passed_time.h"
+#include "platform/text/text.h"
 #include "versions/version_files.h"
 
 namespace zar {
@@ -61,7 +62,10 @@ enum class AtServer { there, deleted, lost };
 AtServer atServer(const LocalState& state, const CDataContainer& container) {
     const std::u16string name = container.versionName();
     for (const ServerAnswer& answer : state.server)
-        if (answer.asked.contains(name) && !answer.there.contains(name))
+        if (answer.asked.contains(name) && !answer.there.contains(name) && answer.ofComponent)
+            return numberIn(container.getProperty(LM_SERVER_OBJECT)) < answer.newest ? AtServer::deleted
+                                                                                     : AtServer::there;
+        else if (answer.asked.contains(name) && !answer.there.contains(name))
             return numberIn(container.getProperty(LM_SERVER_OBJECT)) > answer.newest || answer.there.empty()
                        ? AtServer::lost
                        : AtServer::deleted;
@@ -88,9 +92,14 @@ LocalPlan planReconcile(const LocalState& state) {
         needed.insert(set);
         for (const krvSnapVolumeList_t& volume : container.matchingList) needed.insert(volume.snapshotId);
     }
+    const auto isNeeded = [&](const KeptSnapshots& set) {
+        return needed.contains(set.setId) || std::ranges::any_of(set.volumes, [&](const KeptVolume& one) {
+                   return needed.contains(one.id);
+               });
+    };
     for (const KeptSnapshots& set : *state.snapshots) {
         const bool leftBehind = !set.registered && !set.inUse;
-        if (!needed.contains(set.setId) && !set.away &&
+        if (!isNeeded(set) && !set.away &&
             (leftBehind || set.gone || released.contains(set.setId)))
             plan.snapshotSets.push_back(set.setId);
     }
@@ -145,6 +154,24 @@ std::vector<const CDataContainer*> versionsToGiveUp(const std::vector<CDataConta
                std::ranges::count_if(containers, hasItsSnapshots) != 1;
     });
     return versions;
+}
+
+bool isOfVolume(std::u16string_view name, const KeptVolume& kept) {
+    const std::size_t mark = name.find_first_of(u":$");
+    return mark != 0 && mark != name.npos && !kept.source.empty() &&
+           upperCase(name[mark - 1]) == upperCase(kept.source.front());
+}
+
+bool verifySourceTargetVols(CDataContainer& container, const std::vector<KeptVolume>& found) {
+    if (!container.isOfComponent()) return false;
+    bool changed = false;
+    for (krvSnapVolumeList_t& pair : container.matchingList)
+        for (const KeptVolume& volume : found)
+            if (isOfVolume(pair.sourceName, volume) && pair.targetName != volume.device) {
+                pair.targetName = volume.device;
+                changed = true;
+            }
+    return changed;
 }
 
 void chooseActive(std::vector<CDataContainer>& containers) {

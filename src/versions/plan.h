@@ -12,6 +12,11 @@
 
 namespace zar {
 
+// One of a set: "{id}", the volume that it is of ("C:"), and what holds it.
+struct KeptVolume {
+    std::u16string id, source, device;
+};
+
 // The snapshots of one backup, as this machine has them.
 struct KeptSnapshots {
     std::u16string setId;
@@ -21,12 +26,14 @@ struct KeptSnapshots {
     bool stillMade = false;  // a storage system copies them
     bool gone = false;       // nothing is left but what this machine knows of them
     bool away = false;       // another node of the cluster has their disk
+    std::vector<KeptVolume> volumes = {};
 };
 
 // Of one file space: versions, by their names, whose objects the server was asked for, and which it has.
 struct ServerAnswer {
     std::set<std::u16string> asked, there;
     std::uint64_t newest = 0;  // the highest number of an object that is there
+    bool ofComponent = false;  // whose versions are nothing without their group
 };
 
 // What could not be asked in full is missing, and nothing is concluded from it.
@@ -72,6 +79,12 @@ const CDataContainer* versionInTheWay(const std::vector<CDataContainer>& contain
 // and none whose snapshots others need.
 std::vector<const CDataContainer*> versionsToGiveUp(const std::vector<CDataContainer>& containers,
                                                     const CDataContainer& likeThis, dsDate today);
+
+// Whether the name of a volume, "C:" or "\\PC1\C$", is that of a snapshot's.
+bool isOfVolume(std::u16string_view name, const KeptVolume& kept);
+// A component's version goes by where its snapshots are now: they may have other devices than before. True
+// when its list has changed.
+bool verifySourceTargetVols(CDataContainer& container, const std::vector<KeptVolume>& found);
 
 // Marks the newest version of each folder as the active one, and notes there how many there are.
 void chooseActive(std::vector<CDataContainer>& containers);

@@ -15,9 +15,11 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"
+#include "platform/volumes/mounts.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"
 #include "system/volumes/vss_staging.h"
@@ -30,12 +32,12 @@ namespace {
 
 using enum LmProperty;
 
-constexpr std::u16string_view containerPrefix = u"FSSNAPDC_";
 constexpr std::uint16_t noLimit = 0xFFFF;
 constexpr int fullBackup = 38;  // 0 stands in records that have no figures
 
-// What tells the versions of one folder from all others.
-void identify(CDataContainer& container, const SessionObject& session, const fileSpec_t& fileSpec) {
+// What tells the versions of one folder, or of one component there, from all others.
+void identify(CDataContainer& container, const SessionObject& session, const fileSpec_t& fileSpec,
+              const ComponentVersion* component) {
     container.setProperty(LM_BACKUP_OBJNAME, std::u16string(fmGetRealFsName(fileSpec)));
     container.setProperty(LM_FOLDER, fileSpec.hl.size() > 1 ? std::u16string(fileSpec.hl) : std::u16string());
     container.setProperty(LM_TCPSERVERADDRES, session.attr.serverAddress);
@@ -48,6 +50,31 @@ void identify(CDataContainer& container, const SessionObject& session, const fil
         container.setProperty(LM_NAS_DETAIL, entry->remoteVolume);
         container.setProperty(LM_NAS_EXPORT, entry->exportedPath);
     }
+    if (component) {
+        container.setProperty(LM_FOLDER, versionFolder(container));
+        container.setProperty(LM_BACKUP_OBJNAME, component->fsName);
+    }
+}
+
+// A component keeps as many as its class says, whatever class its files would have.
+LocalPolicy policyFor(SessionObject& session, const fileSpec_t& fileSpec, const ComponentVersion* component) {
+    if (!component) return localPolicyFor(session, fileSpec);
+    LocalPolicy policy;
+    if (component->versions != 0 && component->versions != noLimit) policy.versions = component->versions;
+    if (component->days != noLimit) policy.days = component->days;
+    return policy;
+}
+
+// "{1}|{2}": those of a set, by the drives of its volumes.
+std::u16string idsOf(const std::vector<KeptVolume>& kept, SnapVolumeList& pairs, const std::u16string& set) {
+    std::u16string ids;
+    for (krvSnapVolumeList_t& pair : pairs) {
+        const auto isIt = [&](const KeptVolume& one) { return isOfVolume(pair.sourceName, one); };
+        const auto its = std::ranges::find_if(kept, isIt);
+        pair.snapshotId = its == kept.end() ? set : its->id;
+        if (ids.find(pair.snapshotId) == ids.npos) ids += (ids.empty() ? u"" : u"|") + pair.snapshotId;
+    }
+    return ids;
 }
 
 // A storage system brings back only what is all its own.
@@ -106,13 +133,18 @@ bool noteCopies(std::vector<CDataContainer>& containers, const std::vector<KeptS
     return changed;
 }
 
-// What was exposed here is not any more when the machine has been started again.
-void forgetOldExposures(std::vector<CDataContainer>& containers) {
+// What was exposed here is not any more when the machine has been started again, or somebody has unmounted it.
+// `end`: nothing else needs the place that was made for it.
+enum class OldPlaces { stay, end };
+void forgetOldExposures(std::vector<CDataContainer>& containers, OldPlaces places) {
     const std::u16string now = runOfMachine();
-    for (CDataContainer& container : containers)
-        if (!container.has(LM_EXPOSED_SINCE, now) &&
-            !container.getProperty(LM_EXPOSED_NAME).starts_with(forRemoteServer))
-            container.setProperty(LM_EXPOSED_NAME, {});
+    for (CDataContainer& container : containers) {
+        const std::u16string name = container.getProperty(LM_EXPOSED_NAME);
+        if (name.empty() || name.starts_with(forRemoteServer)) continue;
+        if (container.has(LM_EXPOSED_SINCE, now) && isExposed(name)) continue;
+        container.setProperty(LM_EXPOSED_NAME, {});
+        if (places == OldPlaces::end) (void)forgetExposurePlace(name);
+    }
 }
 
 // Who looks for a backup that is not there any more finds out here.
@@ -155,6 +187,12 @@ LocalPolicy localPolicyFor(SessionObject& session, const fileSpec_t& fileSpec) {
 
 Rc CLocalPolicyManager::directory(std::u16string& path) const {
     path = repositoryLoc_.empty() ? optGetCurrentOptions()->vssAltStagingDir : repositoryLoc_;
+    Machine* const machine = current<Machine>();
+    const bool isAway = machine && machine->mounts().isMissing(typedPathOf(path));  // with its versions
+    if (!path.empty() && !isAway && psFileCreateDir(path).failed()) {
+        (void)errorLogWrite(nlMsgTextW(5253, path));
+        path.clear();
+    }
     if (path.empty())
         if (const Rc rc = psGetDefaultVssStagingPath(path); rc.failed()) return rc;
     path += u"\\fssnapshots\\LSM_REP_LOG_VOL_SNAP";
@@ -165,7 +203,7 @@ Rc CLocalPolicyManager::lock(RepositoryLock& repository) const {
     std::u16string path;
     if (const Rc rc = directory(path); rc.failed()) return rc;
     const LsmResult result = repository.lsmLockLocalRepository(path);
-    forgetOldExposures(repository.containers);
+    forgetOldExposures(repository.containers, OldPlaces::end);
     return toRc(result);
 }
 
@@ -223,6 +261,12 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
     if (!plan.unknown.empty() || !plan.containers.empty())
         ZAR_TRACE(TR_GENERAL, "%s(): %s\n", "lpmPerformReconcile",
                   nlMsgTextW(1622, plan.unknown.size(), plan.containers.size()));
+    // Nobody would find the way to what is still seen of them.
+    for (const std::u16string& id : plan.containers)
+        if (const CDataContainer* const container = repository.find(id)) {
+            const std::u16string& seen = container->getProperty(LM_EXPOSED_NAME);
+            if (!seen.empty() && !seen.starts_with(forRemoteServer)) (void)unexposeSnapshots(seen);
+        }
     FirstFailure failure;
     std::vector<std::u16string> stay;
     for (const std::u16string& set : plan.snapshotSets) {
@@ -234,6 +278,11 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
         stay.push_back(set);
     }
     std::size_t changed = plan.unknown.size() + isNews;
+    for (CDataContainer& container : repository.containers) {
+        const auto its =
+            std::ranges::find(*state.snapshots, container.getProperty(LM_SNAPSHOTSET_ID), &KeptSnapshots::setId);
+        if (its != state.snapshots->end()) changed += verifySourceTargetVols(container, its->volumes);
+    }
     for (const std::u16string& id : plan.unknown) repository.find(id)->setProperty(LM_SERVER_OBJECT, {});
     for (const std::u16string& id : plan.containers) {
         CDataContainer* const container = repository.find(id);
@@ -348,18 +397,19 @@ Rc CLocalPolicyManager::makeRoom(SessionObject& session, const CDataContainer& w
 // A snapshot takes no room at first, so the oldest version stays until the new one is there. What can't
 // be deleted now, because its disk is away, is told in the log and keeps no new version from being taken.
 Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest destination,
-                                     const fileSpec_t& fileSpec) {
+                                     const fileSpec_t& fileSpec, const ComponentVersion* component) {
     if (testFlag(TEST_SKIPLPM)) return {};
     (void)lpmPerformReconcile(session);
     CDataContainer wanted;
-    identify(wanted, session, fileSpec);
+    identify(wanted, session, fileSpec, component);
+    if (component) wanted.setProperty(LM_DC_ID, std::u16string(ofComponents));
     if (const Rc rc = makeRoom(session, wanted); rc.failed()) return rc;
     // For a while there may rather be one too many than no backup at the server.
     if (destination != BackupDest::local) return {};
     std::vector<CDataContainer> versions;
     if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
     const CDataContainer* const inTheWay =
-        versionInTheWay(versions, localPolicyFor(session, fileSpec), wanted, dateGetCurrent());
+        versionInTheWay(versions, policyFor(session, fileSpec, component), wanted, dateGetCurrent());
     if (!inTheWay) return {};
     nlPrintf(2719, typedPathOf(versionFolder(wanted)), dateToString(inTheWay->date()));
     return rc::refused;
@@ -382,14 +432,15 @@ Rc CLocalPolicyManager::lpmPostRestore() {
 }
 
 Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec,
-                                          BackupDest destination, const SnapVolumeList& volumes) {
+                                          BackupDest destination, const SnapVolumeList& volumes,
+                                          const ComponentVersion* component) {
     if (volumes.empty()) return rc::invalidParameter;
     if (testFlag(TEST_SKIPLPM)) return {};
     const std::u16string& set = volumes.front().snapshotName;
     const SessionLock conversation(session);
     ServerVersions server(session);
     (void)askServer(server);  // see lpmPerformReconcile
-    if (const Rc rc = registerVersion(session, fileSpec, destination, volumes, server); rc.failed())
+    if (const Rc rc = registerVersion(session, fileSpec, destination, volumes, component, server); rc.failed())
         return rc;
     if (const Rc rc = tellServer(server); rc.failed())  // the next reconcile does it
         (void)errorLogWrite(nlMsgTextW(5250, "tellServer()", set, rc, "policy_manager.cpp", __LINE__));
@@ -398,7 +449,7 @@ Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec
 
 Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t& fileSpec,
                                         BackupDest destination, const SnapVolumeList& volumes,
-                                        ServerVersions& server) {
+                                        const ComponentVersion* component, ServerVersions& server) {
     const std::u16string& set = volumes.front().snapshotName;
     std::u16string place;
     RepositoryLock repository;
@@ -406,28 +457,34 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     if (const Rc rc = lock(repository); rc.failed()) return rc;
 
     SnapVolumeList pairs = volumes;
-    for (krvSnapVolumeList_t& volume : pairs) volume.snapshotId = volume.snapshotName;
-    CDataContainer& container = repository.lsmCreateDataContainer(containerPrefix, std::move(pairs));
-    identify(container, session, fileSpec);
+    const std::u16string ids = idsOf(snapshots_.volumesOf(set), pairs, set);
+    // "VSSDC_1" is a version of a writer's component, "FSSNAPDC_1" of a folder.
+    CDataContainer& container =
+        repository.lsmCreateDataContainer(component ? ofComponents : ofFolders, std::move(pairs));
+    CDataContainer files;
+    identify(files, session, fileSpec, component);
+    for (const LmProperty id : {LM_BACKUP_OBJNAME, LM_FOLDER, LM_TCPSERVERADDRES, LM_NODENAME, LM_COMPUTER_NAME,
+                                LM_IS_CLUSTER, LM_FILER, LM_NAS_DETAIL, LM_NAS_EXPORT})
+        container.setProperty(id, files.getProperty(id));
     const auto number = [](auto value) { return formatText(u"%d", static_cast<int>(value)); };
-    const std::u16string now = dateToWString(dateGetCurrent());
     const std::pair<LmProperty, std::u16string> properties[] = {
         {LM_OPTION_SERVER, server.name()},
-        {LM_BACKUP_DATE, now},
+        {LM_BACKUP_DATE, dateToWString(component ? component->taken : dateGetCurrent())},
         {LM_PROVIDER_TYPE, number(providerOf(volumes))},
         {LM_BACKUP_TYPE, number(destination)},
         {LM_COPY_TYPE, number(fullBackup)},
         {LM_BACKUP_DESTINATION, number(destination)},
-        {LM_SNAPSHOT_STAGEDIR, place},
+        {LM_SNAPSHOT_STAGEDIR, place.substr(0, place.rfind(u'\\'))},
         {LM_SNAPSHOTSET_ID, set},
-        {LM_SNAPSHOTVOL_ID, set},
-        {LM_FS_SNAPSHOT_ID, set},
-        {LM_MGMT_NAME, u"Default"},
+        {LM_SNAPSHOTVOL_ID, ids},
+        {LM_FS_SNAPSHOT_ID, component ? u"" : set},
+        {LM_MGMT_NAME, component && !component->className.empty() ? component->className : u"Default"},
+        {LM_COMPONENT_GROUP, component ? formatText(u"%llu", component->group) : u""},
     };
     for (const auto& [id, value] : properties) container.setProperty(id, value);
     noteCapacity(container);
     const CDataContainer made = container;
-    const LocalPolicy policy = localPolicyFor(session, fileSpec);
+    const LocalPolicy policy = policyFor(session, fileSpec, component);
     std::vector<std::u16string> tooMany = planExpiry(repository.containers, policy, made, dateGetCurrent());
     if (!tooMany.empty()) {  // each volume that takes its turn in the folder keeps as many
         std::vector<CDataContainer> ofVolume = repository.containers;
@@ -452,13 +509,15 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     return {};
 }
 
-// Of all versions of a backup.
-Rc CLocalPolicyManager::setDCProps(std::u16string_view snapshotSet, Properties properties) {
+// Of all versions of a backup, or of those of one component.
+Rc CLocalPolicyManager::setDCProps(std::u16string_view snapshotSet, Properties properties,
+                                   std::uint64_t group) {
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
     bool changed = false;
     for (CDataContainer& container : repository.containers) {
-        if (!container.isInUse() || !container.has(LM_SNAPSHOTSET_ID, snapshotSet)) continue;
+        const bool isMeant = group == 0 || numberIn(container.getProperty(LM_COMPONENT_GROUP)) == group;
+        if (!isMeant || !container.isInUse() || !container.has(LM_SNAPSHOTSET_ID, snapshotSet)) continue;
         for (const auto& [id, value] : properties) container.setProperty(id, std::u16string(value));
         changed = true;
     }
@@ -474,6 +533,10 @@ Rc CLocalPolicyManager::lpmBackupRollback(std::u16string_view snapshotSet) {
     return setDCProps(snapshotSet, {{LM_EXPIRE_MARK, u"EXPIRE"}});
 }
 
+Rc CLocalPolicyManager::lpmBackupRollback(std::u16string_view snapshotSet, std::uint64_t group) {
+    return setDCProps(snapshotSet, {{LM_EXPIRE_MARK, u"EXPIRE"}}, group);
+}
+
 Rc CLocalPolicyManager::readAll(std::vector<CDataContainer>& found) const {
     std::u16string path;
     const Rc rc = directory(path);
@@ -482,7 +545,7 @@ Rc CLocalPolicyManager::readAll(std::vector<CDataContainer>& found) const {
 
 Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
     const Rc rc = readAll(found);
-    forgetOldExposures(found);
+    forgetOldExposures(found, OldPlaces::stay);
     const auto isStillMade = [](const CDataContainer& one) { return one.has(LM_COPY_STATE, copyStillMade); };
     std::vector<KeptSnapshots> snapshots;
     if (std::ranges::any_of(found, isStillMade) && snapshots_.querySnapshots(snapshots).ok())
@@ -534,6 +597,32 @@ Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u
     container->setProperty(LM_EXPOSED_NAME, std::u16string(name));
     container->setProperty(LM_EXPOSED_SINCE, runOfMachine());
     return commit(repository);
+}
+
+Rc CLocalPolicyManager::lpmSetSnapshotSetImported(const SessionObject& session, std::u16string_view snapshotSet,
+                                                  bool isImported) {
+    RepositoryLock repository;
+    if (const Rc rc = lock(repository); rc.failed()) return rc;
+    std::vector<CDataContainer*> meant;
+    for (CDataContainer& container : repository.containers)
+        if (container.isInUse() && container.has(LM_NODENAME, session.attr.names.authorizingNode()) &&
+            (snapshotSet.empty() || container.has(LM_SNAPSHOTSET_ID, snapshotSet)))
+            meant.push_back(&container);
+    const auto isSeen = [](const CDataContainer* one) { return !one->getProperty(LM_EXPOSED_NAME).empty(); };
+    if (!isImported && std::ranges::any_of(meant, isSeen)) return rc::leftOut;
+    for (CDataContainer* const one : meant) one->setProperty(LM_IS_IMPORTED, isImported ? u"true" : u"false");
+    return meant.empty() ? Rc() : commit(repository);
+}
+
+Rc CLocalPolicyManager::lpmDelete(SessionObject& session, const std::vector<std::u16string>& ids) {
+    {
+        RepositoryLock repository;
+        Rc rc = lock(repository);
+        if (rc.ok()) rc = expire(ids, repository);
+        if (rc.failed()) return rc;
+    }
+    reconciled_ = nullptr;
+    return lpmPerformReconcile(session);
 }
 
 }  // namespace zar

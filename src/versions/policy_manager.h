@@ -38,12 +38,14 @@ public:
 
     // --- For backups ---
 
-    Rc lpmFindSpace(SessionObject& session, BackupDest destination, const fileSpec_t& fileSpec) override;
+    Rc lpmFindSpace(SessionObject& session, BackupDest destination, const fileSpec_t& fileSpec,
+                    const ComponentVersion* component = nullptr) override;
     // The older versions of the same files that are too many go once the new one is there.
     Rc lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
-                         const SnapVolumeList& volumes) override;
+                         const SnapVolumeList& volumes, const ComponentVersion* component = nullptr) override;
     Rc lpmCommitBackupRegistration(std::u16string_view snapshotSet) override;
     Rc lpmBackupRollback(std::u16string_view snapshotSet) override;
+    Rc lpmBackupRollback(std::u16string_view snapshotSet, std::uint64_t group) override;
     Rc lpmPostRestore() override;
     // Once for each session.
     Rc lpmPerformReconcile(SessionObject& session) override;
@@ -61,6 +63,11 @@ public:
     Rc lpmExpose(std::u16string_view id, std::u16string_view directory, const std::function<Rc()>& show);
     // Where everybody can look into it; empty: nowhere any more. rc::busy while that is another place.
     Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
+    // Whether a set's snapshots have been taken in on this machine; without an id all of the node's.
+    // rc::leftOut, and nothing has changed, for one that is given back while somebody looks into it.
+    Rc lpmSetSnapshotSetImported(const SessionObject& session, std::u16string_view snapshotSet, bool isImported);
+    // These versions go, with their snapshots and what the server knows of them.
+    Rc lpmDelete(SessionObject& session, const std::vector<std::u16string>& ids);
 
 private:
     Rc lock(RepositoryLock& repository) const;
@@ -68,9 +75,10 @@ private:
     Rc expire(const std::vector<std::u16string>& ids, RepositoryLock& repository);
     Rc readAll(std::vector<CDataContainer>& found) const;
     using Properties = std::initializer_list<std::pair<LmProperty, std::u16string_view>>;
-    Rc setDCProps(std::u16string_view snapshotSet, Properties properties);
+    Rc setDCProps(std::u16string_view snapshotSet, Properties properties, std::uint64_t group = 0);
     Rc registerVersion(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
-                       const SnapVolumeList& volumes, ServerVersions& server);
+                       const SnapVolumeList& volumes, const ComponentVersion* component,
+                       ServerVersions& server);
     Rc querySnapshots(RepositoryLock& repository, std::vector<KeptSnapshots>& found, bool& changed);
     Rc makeRoom(SessionObject& session, const CDataContainer& wanted);
     Rc cleanUp(RepositoryLock& repository, const ServerVersions& server);

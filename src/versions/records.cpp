@@ -134,6 +134,9 @@ Rc toRc(LsmResult result) {
             return rc::writeFailed;
         case LsmResult::notThere:
             return rc::notFound;
+        case LsmResult::notBegun:
+        case LsmResult::noPlugin:
+            return rc::invalidParameter;
         case LsmResult::fileFailed:
         case LsmResult::emptySet:
         case LsmResult::storageFailed:
@@ -194,27 +197,54 @@ std::vector<LsmTopic> readTopics(std::string_view text) {
     return topics;
 }
 
-LsmResult CLsmFile::ReadData(std::vector<LsmTopic>& topics) const {
+bool isWholeText(std::string_view text) {
+    std::ptrdiff_t open = 0;
+    while (!text.empty()) {
+        const std::string_view line = takePart(text, '\n');
+        open += line.starts_with(opening);
+        open -= line.starts_with(closing);
+    }
+    return open == 0;
+}
+
+bool CLsmFile::ReadFormer(std::vector<LsmTopic>& topics) const {
+    std::string text;
+    if (readText(path_ + std::u16string(formerContent), text) != LsmResult::ok || text.empty() ||
+        !isWholeText(text))
+        return false;
+    (void)errorLogWrite(nlMsgTextW(26400, path_));
+    topics = readTopics(text);
+    return true;
+}
+
+LsmResult CLsmFile::ReadData(std::vector<LsmTopic>& topics, bool* wentBack) const {
     std::string text;
     LsmResult result = readText(path_, text);
     if (result == LsmResult::notThere) result = readText(path_ + std::u16string(formerContent), text);
     // Somebody may have put new content in place between the two looks.
     if (result == LsmResult::notThere) result = readText(path_, text);
     if (result == LsmResult::cannotRead) (void)errorLogWrite(nlMsgTextW(2066, path_));
+    const bool isDamaged = result != LsmResult::notThere && (result != LsmResult::ok || !isWholeText(text));
+    if (isDamaged && ReadFormer(topics)) {
+        if (wentBack) *wentBack = true;
+        return LsmResult::ok;
+    }
     if (result == LsmResult::ok) topics = readTopics(text);
     return result;
 }
 
 LsmResult CLsmFile::WriteData(const std::vector<LsmTopic>& topics) const {
     const std::string text = writeTopics(topics);
-    if (std::string now; readText(path_, now) == LsmResult::ok && now == text) return LsmResult::ok;
+    std::string now;
+    const bool isReadable = readText(path_, now) == LsmResult::ok;
+    if (isReadable && now == text) return LsmResult::ok;
     FileReplacement file;
     Rc rc = file.begin(path_, FileReplacement::Readers::owner);
     if (rc.ok()) rc = file.write(text);
     if (rc.ok()) rc = psFileSync(file.file());
-    // Only now, with the new content safe, the old one leaves its place.
+    // Only now, with the new content safe, the old one leaves its place. A damaged one is nothing to go back to.
     DWORD error = 0;
-    if (rc.ok() && psFileExists(path_))
+    if (rc.ok() && isReadable && !now.empty() && isWholeText(now))
         if (!uc_MoveFileEx(path_, path_ + std::u16string(formerContent), MOVEFILE_REPLACE_EXISTING, error))
             rc = rc::writeFailed;
     if (rc.ok()) rc = file.commit();

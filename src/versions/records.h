@@ -35,14 +35,18 @@ struct LsmTopic {
 std::string writeTopics(const std::vector<LsmTopic>& topics);
 // What stands outside a topic is passed over, and so is a topic without an end.
 std::vector<LsmTopic> readTopics(std::string_view text);
+// Every topic has its end: nothing is cut off.
+bool isWholeText(std::string_view text);
 
 class CLsmFile {
 public:
     explicit CLsmFile(std::u16string path) : path_(std::move(path)) {}
 
     // notThere only when there is neither the file nor its former content, path.sav: any other
-    // failure to open it is one.
-    LsmResult ReadData(std::vector<LsmTopic>& topics) const;
+    // failure to open it is one. In place of a damaged one the former content counts, which the log tells.
+    LsmResult ReadData(std::vector<LsmTopic>& topics, bool* wentBack = nullptr) const;
+    // The former content, where it is whole.
+    bool ReadFormer(std::vector<LsmTopic>& topics) const;
     // Whatever happens, the old content or the new can be read, whole.
     LsmResult WriteData(const std::vector<LsmTopic>& topics) const;
 

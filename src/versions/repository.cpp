@@ -9,6 +9,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
@@ -30,11 +31,18 @@ CLsmFile matchingFile(const std::u16string& directory) {
     return CLsmFile(directory + u"\\MatchingList");
 }
 
+// Sets of snapshots go by their ids, which stand in braces there. Older programs have left those out.
+constexpr LmProperty setIds[] = {LmProperty::LM_SNAPSHOTSET_ID, LmProperty::LM_FS_SNAPSHOT_ID};
+
 CIdsRecord recordOf(const CDataContainer& container) {
     CIdsRecord record{std::u16string(stateKey), {}};
     record.values.reserve(lmProperties);
     for (std::size_t id = 1; id <= lmProperties; ++id)
         record.values.push_back(container.getProperty(static_cast<LmProperty>(id)));
+    for (const LmProperty id : setIds) {
+        std::u16string& value = record.values[static_cast<std::size_t>(id) - 1];
+        if (utIsGuidString(value) && !value.starts_with(u'{')) value = u'{' + value + u'}';
+    }
     return record;
 }
 
@@ -43,6 +51,11 @@ CDataContainer containerOf(CIdsRecord record) {
     record.values.resize(lmProperties);
     for (std::size_t id = 1; id <= lmProperties; ++id)
         container.setProperty(static_cast<LmProperty>(id), std::move(record.values[id - 1]));
+    for (const LmProperty id : setIds) {
+        const std::u16string& value = container.getProperty(id);
+        if (value.starts_with(u'{') && value.ends_with(u'}'))
+            container.setProperty(id, value.substr(1, value.size() - 2));
+    }
     return container;
 }
 
@@ -90,7 +103,8 @@ static LsmResult readContainers(const std::u16string& directory, std::vector<CDa
                                 std::vector<LsmTopic>& states) {
     containers.clear();
     std::vector<LsmTopic> pairs;
-    const LsmResult state = stateFile(directory).ReadData(states);
+    bool wentBack = false;
+    const LsmResult state = stateFile(directory).ReadData(states, &wentBack);
     if (state != LsmResult::ok && state != LsmResult::notThere) return state;
     const LsmResult matching = matchingFile(directory).ReadData(pairs);
     if (matching != LsmResult::ok && matching != LsmResult::notThere) return matching;
@@ -104,8 +118,9 @@ static LsmResult readContainers(const std::u16string& directory, std::vector<CDa
         }
         return LsmResult::ok;
     }
-    const auto topic =
-        std::ranges::find_if(states, [](const LsmTopic& one) { return StriCmp(one.name, stateTopic) == 0; });
+    const auto isState = [](const LsmTopic& one) { return StriCmp(one.name, stateTopic) == 0; };
+    if (std::ranges::none_of(states, isState)) wentBack = stateFile(directory).ReadFormer(states);
+    const auto topic = std::ranges::find_if(states, isState);
     if (topic == states.end()) {
         (void)errorLogWrite(nlMsgTextW(2070, stateFile(directory).path()));
         return LsmResult::damaged;
@@ -118,7 +133,15 @@ static LsmResult readContainers(const std::u16string& directory, std::vector<CDa
         if (StriCmp(record.key, stateKey) != 0) continue;
         CDataContainer& container = containers.emplace_back(containerOf(std::move(record)));
         const auto own = pairsOf.find(container.getDcId());
-        if (own != pairsOf.end()) container.matchingList = volumesOf(*own->second);
+        if (own == pairsOf.end()) continue;
+        container.matchingList = volumesOf(*own->second);
+        pairsOf.erase(own);
+    }
+    // What came after the content that was gone back to: its snapshots are somebody's.
+    if (!wentBack) return LsmResult::ok;
+    for (const auto& [name, one] : pairsOf) {
+        CDataContainer& container = containers.emplace_back(one->name, volumesOf(*one));
+        container.setProperty(LmProperty::LM_DC_STATE, u"0");
     }
     return LsmResult::ok;
 }

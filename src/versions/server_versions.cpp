@@ -20,11 +20,15 @@ namespace {
 
 using enum LmProperty;
 
-// "\LOCAL_VERSIONS\ANNA-PC" "\FSSNAPDC_2 20261223185500"
+// "\LOCAL_VERSIONS\ANNA-PC" "\FSSNAPDC_2 20261223185500"; in the group of a component "\stock" "\VSSDC_3".
 fileSpec_t objectOf(const CDataContainer& version, const ServerCorrEntry& fileSpace) {
-    fileSpec_t spec = fmNewFileSpec(version.getProperty(LM_BACKUP_OBJNAME),
-                                    u"\\LOCAL_VERSIONS\\" + version.getProperty(LM_COMPUTER_NAME),
-                                    u"\\" + version.versionName());
+    const std::u16string& fsName = version.getProperty(LM_BACKUP_OBJNAME);
+    fileSpec_t spec =
+        version.isOfComponent()
+            ? fmNewFileSpec(fsName, fsName.substr(std::min(fsName.rfind(u'\\'), fsName.size())),
+                            u"\\" + version.getDcId())
+            : fmNewFileSpec(fsName, u"\\LOCAL_VERSIONS\\" + version.getProperty(LM_COMPUTER_NAME),
+                            u"\\" + version.versionName());
     spec.fsID = fileSpace.fsID;
     spec.space.edit().fsCSType = fileSpace.isUnicode();
     return spec;
@@ -95,6 +99,11 @@ Rc ServerVersions::sbrmReconcileGetObjs(const std::vector<CDataContainer>& versi
         if (!entry) continue;  // it has gone, with all that was in it
         fileSpec_t all = objectOf(*known.front(), *entry);
         all.ll = u"\\*";
+        answer.ofComponent = known.front()->isOfComponent();
+        if (answer.ofComponent) {
+            if (const Rc rc = askForGroups(all, known, answer); rc.failed()) return rc;
+            continue;
+        }
         Rc rc = cuBackQryEnh(
             session_, {.spec = all, .objType = ObjType::groupBase, .node = session_.attr.names.node()});
         if (rc.failed()) return rc;
@@ -111,6 +120,27 @@ Rc ServerVersions::sbrmReconcileGetObjs(const std::vector<CDataContainer>& versi
     return {};
 }
 
+// Those of components are there as long as their groups are, also while these are open.
+Rc ServerVersions::askForGroups(fileSpec_t all, const std::vector<const CDataContainer*>& versions,
+                                ServerAnswer& answer) {
+    all.hl = u"\\*";
+    if (const Rc rc = cuBackQryEnh(session_, {.spec = all,
+                                              .objType = ObjType::groupBase,
+                                              .node = session_.attr.names.node(),
+                                              .objState = ObjState::any});
+        rc.failed())
+        return rc;
+    return forEachAnswer(BackupAnswers(session_), [&](const BackupObject& object) {
+        const std::uint64_t id = object.record.objId;
+        answer.newest = std::max(answer.newest, id);
+        for (const CDataContainer* version : versions) {
+            if (numberIn(version->getProperty(LM_COMPONENT_GROUP)) != id) continue;
+            answer.there.insert(version->versionName());
+            objects_[version->versionName()] = id;
+        }
+    });
+}
+
 Rc ServerVersions::sbrmRegister(const CDataContainer& version, std::uint64_t& object) {
     object = 0;
     if (const Rc rc = load(); rc.failed()) return rc;
@@ -118,6 +148,13 @@ Rc ServerVersions::sbrmRegister(const CDataContainer& version, std::uint64_t& ob
     if (!entry) return {};
     const attrib_t attrib = attributesOf(session_, version);
     const fileSpec_t spec = objectOf(version, *entry);
+    if (version.isOfComponent())
+        return baCreateGroupLeader(session_,
+                                   {.spec = spec,
+                                    .attrib = attrib,
+                                    .type = ObjType::localDataCont,
+                                    .parent = numberIn(version.getProperty(LM_COMPONENT_GROUP))},
+                                   object);
     const GroupLeader leader{.spec = spec, .attrib = attrib};
     Rc rc = baCreateGroupLeader(session_, leader, object);
     if (const std::u16string& volume = version.getProperty(LM_SOURCE_VOLUME); rc.ok() && !volume.empty())
@@ -148,7 +185,11 @@ bool ServerVersions::mayHaveObject(const CDataContainer& version) const {
 // Numbers from the repository could be those of somebody else's objects by now.
 Rc ServerVersions::deleteServerObj(const CDataContainer& version) {
     if (!mayHaveObject(version)) return {};
-    return isAnswered(version) ? deleteObject(objects_.at(version.versionName())) : rc::notOffered;
+    if (!isAnswered(version)) return rc::notOffered;
+    const std::uint64_t object = objects_.at(version.versionName());
+    // The folders of one component share a group.
+    std::erase_if(objects_, [&](const auto& one) { return one.second == object; });
+    return deleteObject(object);
 }
 
 Rc ServerVersions::deleteObject(std::uint64_t number) {

@@ -55,6 +55,7 @@ public:
     std::u16string name() const;
 
 private:
+    Rc askForGroups(fileSpec_t all, const std::vector<const CDataContainer*>& versions, ServerAnswer& answer);
     Rc load();
     bool isMine(const CDataContainer& version) const;
     bool isAsked(const CDataContainer& version) const;

@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/win32_rc.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/shadow_copies.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
 #include "versions/version_files.h"
@@ -20,6 +21,10 @@ public:
             if (record.keptAs == localVersion || record.keptAs == newVersion)
                 found.push_back(describe(record));
         return unread ? rc::readFailed : rc::success;
+    }
+    std::vector<KeptVolume> volumesOf(const std::u16string& setId) override {
+        const std::optional<SetRecord> record = keptSet(toUtf8(setId));
+        return record ? describe(*record).volumes : std::vector<KeptVolume>();
     }
     bool hasRoom(const std::u16string& folder, const std::u16string& withoutSet) override {
         const LinuxPath path(folder);
@@ -48,12 +53,18 @@ private:
         // Asked first: a set that somebody still takes has not got all of its snapshots yet.
         const bool inUse = SnapshotSet::isOwned(record);
         const State state = inUse ? State::whole : SnapshotSet::stateOf(record);
+        std::vector<KeptVolume> volumes;
+        for (const VolumeRecord& one : record.volumes)
+            volumes.push_back({u'{' + toUtf16(textOf(snapshotIdOf(record.id, one.volume))) + u'}',
+                               toUtf16(one.volume),
+                               u"\\\\?\\GLOBALROOT\\Device\\" + toUtf16(one.device)});
         return {.setId = toUtf16(record.id),
                 .complete = state == State::whole || state == State::stillMade,
                 .registered = record.keptAs == localVersion,
                 .inUse = inUse,
                 .stillMade = state == State::stillMade,
-                .gone = state == State::gone};
+                .gone = state == State::gone,
+                .volumes = std::move(volumes)};
     }
 };
 

@@ -15,6 +15,8 @@ public:
 
     // A failure when they can't all be listed.
     virtual Rc querySnapshots(std::vector<KeptSnapshots>& found) = 0;
+    // Of one set; none of it for what only its filer knows.
+    virtual std::vector<KeptVolume> volumesOf(const std::u16string& /*setId*/) { return {}; }
     // Whether a folder can have one more beside those that there are, or could without a set of them.
     virtual bool hasRoom(const std::u16string& /*folder*/, const std::u16string& /*withoutSet*/ = {}) {
         return true;

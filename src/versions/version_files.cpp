@@ -32,6 +32,7 @@ std::optional<SetRecord> snapshotsOf(const CDataContainer& version) {
 }
 
 std::u16string versionFolder(const CDataContainer& version) {
+    if (version.isOfComponent()) return version.getProperty(LmProperty::LM_FOLDER);
     LocalName local;
     const std::u16string& space = version.getProperty(LmProperty::LM_BACKUP_OBJNAME);
     std::u16string folder = psGetNonUncName(space, local).ok() ? local.path : space;

@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
+#include "platform/system_info.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -23,6 +24,25 @@ namespace {
 bool isMeant(const VssQuery& query, const vssCompInfo& component) {
     return (query.writer.empty() || StriCmp(query.writer, component.writerName) == 0) &&
            vssIsCalled(component, query.component);
+}
+
+// Its names say which component it is of.
+Rc storedAs(std::u16string_view fsName, const BackupObject& object, VssStoredBackup& backup) {
+    if (const Rc rc = vssParseCompGroupName(fsName, object.hl, object.ll, backup.component); rc.failed())
+        return rc;
+    const VssGroupInformation information = vssGroupInformationOf(object.attrib).value_or(VssGroupInformation());
+    backup.component.backupTime = information.backupTime;
+    backup.fsName = fsName;
+    backup.id = object.record.objId;
+    backup.bytes = object.attrib.fileSize;
+    backup.result = information.result;
+    backup.isActive = object.record.isActive();
+    return {};
+}
+
+bool isOfComponent(const BackupObject& object) {
+    return object.isGroupLeader && object.hl != vssMetadataGroup && !object.hl.starts_with(vssBackupState) &&
+           object.hl != u"\\FILES";
 }
 
 Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, const VssQuery& query,
@@ -41,39 +61,133 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
              .objState = query.inactive || !query.pitDate.isZero() ? ObjState::any : ObjState::active});
         rc.failed())
         return rc;
-    FirstFailure failure;
-    const auto take = [&](const BackupObject& object) -> Rc {
+    std::vector<BackupObject> wholes, parts;  // of components; parts are members of their wholes
+    const auto take = [&](const BackupObject& object) {
         const auto information = vssGroupInformationOf(object.attrib);
-        const bool isPart = object.record.groupObjId != 0;  // of another one
-        if (!object.isGroupLeader || isPart || isOpenGroup(object.hl) || !information ||
+        if (!object.isGroupLeader || isOpenGroup(object.hl) || !information ||
             (information->state & VssGroupInformation::open) ||
             (!query.pitDate.isZero() && information->backupTime > query.pitDate))
-            return {};
+            return;
+        (object.record.groupObjId != 0 ? parts : wholes).push_back(object);
+    };
+    if (const Rc rc = forEachAnswer(BackupAnswers(session), take); rc.failed()) return rc;
+    const auto add = [&](const BackupObject& whole, const BackupObject* part) -> Rc {
         VssStoredBackup backup;
-        if (const Rc rc = vssParseCompGroupName(fileSpace.fsName, object.hl, object.ll, backup.component);
-            rc.failed())
-            return rc;
+        if (const Rc rc = storedAs(fileSpace.fsName, part ? *part : whole, backup); rc.failed()) return rc;
         // That comes back by itself, as 'systemstate'.
         if (backup.component.usage == VSS_UT_BOOTABLESYSTEMSTATE || !isMeant(query, backup.component))
             return {};
-        backup.component.backupTime = information->backupTime;
-        backup.fsName = fileSpace.fsName;
-        backup.id = object.record.objId;
-        backup.bytes = object.attrib.fileSize;
-        backup.result = information->result;
-        backup.isActive = object.record.isActive();
-        const Rc rc = vssCreateRestRequestStr(
-            {backup.fsName, object.hl, object.ll, information->backupTime, {backup.id}}, backup.token);
+        backup.isActive = whole.record.isActive();
+        VssRestoreToken token{
+            backup.fsName, whole.hl, whole.ll, backup.component.backupTime, {whole.record.objId}};
+        if (part) token.ids.push_back(part->record.objId);
+        const Rc rc = vssCreateRestRequestStr(token, backup.token);
         backups.push_back(std::move(backup));
         return rc;
     };
-    failure.note(forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
-        if (failure.result().ok()) failure.note(take(object));
-    }));
-    return failure.result();
+    for (const BackupObject& whole : wholes)
+        if (const Rc rc = add(whole, nullptr); rc.failed()) return rc;
+    for (const BackupObject& part : parts)
+        for (const BackupObject& whole : wholes)
+            if (whole.record.objId == part.record.groupObjId)
+                if (const Rc rc = add(whole, &part); rc.failed()) return rc;
+    return {};
+}
+
+// The leaders in a group.
+Rc leadersIn(SessionObject& session, std::uint32_t fsID, std::uint64_t group, std::vector<BackupObject>& found) {
+    if (const Rc rc = cuBackQryGroups(session, {.fsID = fsID,
+                                                .leader = group,
+                                                .objType = ObjType::groupMember,
+                                                .node = session.attr.names.node(),
+                                                .objState = ObjState::any});
+        rc.failed())
+        return vssFailed("VssGetRestCompList", formatText(u"cuBackQryGroups() returned '%d'", rc), rc);
+    return forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
+        if (isOfComponent(object)) found.push_back(object);
+    });
+}
+
+bool canBeChosen(const BackupObject& object) {
+    const auto information = vssGroupInformationOf(object.attrib);
+    return information && (information->state & VssGroupInformation::selectableForRestore);
+}
+
+Rc addComponent(std::u16string_view fsName, const BackupObject& object,
+                std::vector<VssRestoredComponent>& components) {
+    VssRestoredComponent one{.component = {}, .group = object.record.objId};
+    const Rc rc = vssParseCompGroupName(fsName, object.hl, object.ll, one.component);
+    const auto isIt = [&](const VssRestoredComponent& other) { return other.group == one.group; };
+    if (rc.ok() && std::ranges::none_of(components, isIt)) components.push_back(std::move(one));
+    return rc;
+}
+
+// All that is below a part of the system's state, level by level, but for what only its recovery brings back.
+Rc AddSysStateRestComp(SessionObject& session, std::uint32_t fsID, std::u16string_view fsName,
+                       const std::vector<std::uint64_t>& groups,
+                       std::vector<VssRestoredComponent>& components) {
+    std::vector<std::uint64_t> below;
+    for (const std::uint64_t group : groups) {
+        std::vector<BackupObject> leaders;
+        if (const Rc rc = leadersIn(session, fsID, group, leaders); rc.failed()) return rc;
+        for (const BackupObject& object : leaders) {
+            below.push_back(object.record.objId);
+            if (const Rc rc = addComponent(fsName, object, components); rc.failed()) return rc;
+            if (components.back().component.writerName == writerName::asr) components.pop_back();
+        }
+    }
+    return below.empty() ? Rc() : AddSysStateRestComp(session, fsID, fsName, below, components);
 }
 
 }  // namespace
+
+Rc vssQueryGroupMembers(SessionObject& session, std::uint32_t fsID, const VssRestoreToken& group,
+                        std::vector<VssStoredBackup>& members) {
+    if (group.ids.empty())
+        return vssFailed("vssQueryGroupMembers", u"Missing top-level group info", abortReason::noMatch);
+    std::vector<BackupObject> leaders;
+    if (const Rc rc = leadersIn(session, fsID, group.ids.back(), leaders); rc.failed()) return rc;
+    for (const BackupObject& object : leaders) {
+        VssStoredBackup& one = members.emplace_back();
+        if (const Rc rc = storedAs(group.fs, object, one); rc.failed()) return rc;
+        VssRestoreToken token = group;
+        token.ids.push_back(one.id);
+        if (const Rc rc = vssCreateRestRequestStr(token, one.token); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc VssGetRestCompList(SessionObject& session, std::uint32_t fsID, const VssRestoreToken& token,
+                      std::vector<VssRestoredComponent>& components) {
+    if (token.ids.empty())
+        return vssFailed("VssGetRestCompList", u"Invalid parameter passed", rc::invalidParameter);
+    const SessionLock lock(session);
+    std::u16string hl = token.hl, ll = token.ll;
+    for (std::size_t i = 0; i + 1 < token.ids.size(); ++i) {
+        std::vector<BackupObject> leaders;
+        if (const Rc rc = leadersIn(session, fsID, token.ids[i], leaders); rc.failed()) return rc;
+        const auto child = std::ranges::find_if(
+            leaders, [&](const BackupObject& object) { return object.record.objId == token.ids[i + 1]; });
+        if (child == leaders.end()) {
+            const Rc missing = vssFailed("VssGetRestCompList",
+                                         formatText(u"Could not locate group '%llu' within group '%llu'",
+                                                    token.ids[i + 1], token.ids[i]),
+                                         abortReason::noMatch);
+            if (i + 2 == token.ids.size()) return missing;
+            continue;
+        }
+        hl = child->hl;
+        ll = child->ll;
+        for (const BackupObject& object : leaders)
+            if (!canBeChosen(object) && (&object != &*child || i + 2 < token.ids.size()))
+                if (const Rc rc = addComponent(token.fs, object, components); rc.failed()) return rc;
+    }
+    VssRestoredComponent chosen{.component = {}, .group = token.ids.back()};
+    if (const Rc rc = vssParseCompGroupName(token.fs, hl, ll, chosen.component); rc.failed()) return rc;
+    const bool isOfSystem = chosen.component.usage == VSS_UT_BOOTABLESYSTEMSTATE;
+    components.push_back(std::move(chosen));
+    return isOfSystem ? AddSysStateRestComp(session, fsID, token.fs, {token.ids.back()}, components) : Rc();
+}
 
 Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<VssStoredBackup>& backups) {
     const auto failed = [](Rc rc) {
@@ -97,7 +211,10 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
         if (one.component.backupDest != BackupDest::local) return false;
         VssRequestor requestor;
         if (requestor.useDocumentsOf(session, one.component.backupTime).failed()) return true;
-        if (!kept.has(requestor)) {  // its version went by the policy, or with its disk
+        one.isElsewhere =
+            StriCmp(one.component.fileSrvName, computerName()) != 0 && !kept.isHere(requestor, one.id);
+        if (one.isElsewhere) return false;  // that computer alone can tell what it still has
+        if (!kept.has(requestor, one.id)) {  // its version went by the policy, or with its disk
             if (query.node.empty()) (void)GroupRecoveryProcess(session, one.id);
             return true;
         }
@@ -112,23 +229,30 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
     return {};
 }
 
+// A version that older programs have noted is known by its set alone: that goes when no other component needs it.
 Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> backups) {
+    CLocalPolicyManager versions;
     std::map<std::u16string, dsDate> sets;  // of snapshots
+    bool isAnyHere = false;
     for (const VssStoredBackup& one : backups) {
         VssRequestor requestor;
-        if (one.component.backupDest == BackupDest::local &&
-            requestor.useDocumentsOf(session, one.component.backupTime).ok())
-            sets.emplace(requestor.snapshotSet(), one.component.backupTime);
+        if (one.component.backupDest == BackupDest::local && !one.isElsewhere &&
+            requestor.useDocumentsOf(session, one.component.backupTime).ok()) {
+            const std::u16string set = requestor.snapshotSet();
+            sets.emplace(set, one.component.backupTime);
+            isAnyHere = true;
+            if (!set.empty())
+                if (const Rc rc = versions.lpmBackupRollback(set, one.id); rc.failed()) return rc;
+        }
         if (const Rc rc = GroupRecoveryProcess(session, one.id); rc.failed()) return rc;
     }
     sets.erase(u"");
     std::vector<VssStoredBackup> others;
-    if (sets.empty()) return {};
+    if (!isAnyHere) return {};
     if (const Rc rc = vssQueryBackup(session, {.inactive = true}, others); rc.failed()) return rc;
     for (const VssStoredBackup& other : others)
         if (other.component.backupDest == BackupDest::local)
             std::erase_if(sets, [&](const auto& set) { return set.second == other.component.backupTime; });
-    CLocalPolicyManager versions;
     for (const auto& [set, date] : sets)
         if (const Rc rc = versions.lpmBackupRollback(set); rc.failed()) return rc;
     return versions.lpmPerformReconcile(session);

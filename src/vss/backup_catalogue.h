@@ -31,10 +31,24 @@ struct VssStoredBackup {
     bool isActive = false;
     std::u16string token;    // restores it
     std::u16string shownAt;  // of one that is kept here: where people can look into it now
+    bool isElsewhere = false;  // another computer keeps it
 };
 
 // Complete ones, each component's in the order of their dates. On any failure there is no list.
 Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<VssStoredBackup>& backups);
+
+// Which components a backup consists of: those below the group that a token means.
+Rc vssQueryGroupMembers(SessionObject& session, std::uint32_t fsID, const VssRestoreToken& group,
+                        std::vector<VssStoredBackup>& members);
+
+// What comes back with the component that a token means, which is the last one: those above it that nobody can
+// choose by themselves. Of the system's state all that is below it comes behind it.
+struct VssRestoredComponent {
+    vssCompInfo component;
+    std::uint64_t group = 0;
+};
+Rc VssGetRestCompList(SessionObject& session, std::uint32_t fsID, const VssRestoreToken& token,
+                      std::vector<VssRestoredComponent>& components);
 
 // For good. The snapshot of what is kept on this machine goes once no other component needs it.
 Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> backups);

@@ -15,18 +15,24 @@
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "filespace/attribute_updates.h"
+#include "filespace/codes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
+#include "platform/machine.h"
 #include "platform/machine_state.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mounts.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/request_snapshot.h"
+#include "system/machine/cluster.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
 #include "versions/capacity.h"
@@ -37,6 +43,7 @@
 #include "vss/setup_checks.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
+#include "vss/writer_selection.h"
 
 namespace zar {
 
@@ -46,8 +53,20 @@ struct VssBackup::Component {
     std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
     std::shared_ptr<const std::atomic<std::uint32_t>> result;
     std::uint32_t request = 0;  // its handle
-    bool closed = false;
+    Component* whole = nullptr;  // that it is a part of
+    std::vector<Component*> parts;
+    bool isHalf = false;  // a part is missing
+    bool sent = false, closed = false;
     std::vector<std::u16string> lost;
+    std::shared_ptr<const ComponentVersion> version;  // that stays here
+};
+
+// A group that exists, by the component that it is for.
+struct VssBackup::vssGroupNode {
+    std::u16string key;  // its path and name
+    std::uint64_t groupId;
+    BackupDest dest;
+    Component* component;
 };
 
 struct VssBackup::Shared {
@@ -56,8 +75,9 @@ struct VssBackup::Shared {
     std::vector<std::unique_ptr<Component>> components;
     std::u16string keptSet;  // of snapshots that stay here
 
+    Rc sent(SessionObject& session, Component& component);
     Rc close(SessionObject& session, Component& component);
-    Rc noteSnapshot(const baSpec& request);
+    Rc noteSnapshot(const baSpec& request, std::u16string_view componentName);
 };
 
 namespace {
@@ -87,8 +107,9 @@ private:
     const std::u16string component_;  // as people know it
 };
 
-bool isDrive(const vssCompInfo& component) {
-    return component.writerName == writerName::fileSystem;
+// A drive goes to the server as an image. What stays here of one is a snapshot, like that of any files.
+bool isImage(const vssCompInfo& component, BackupDest destination) {
+    return component.writerName == writerName::fileSystem && !isLocal(destination);
 }
 
 // A database that was neither still nor copied is worth nothing.
@@ -115,15 +136,30 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
 Rc addVolumes(const std::vector<VssFiledesc>& files, std::vector<snapVolEntry>& volumes) {
     for (const VssFiledesc& file : files) {
         fileSpec_t spec;
-        if (const Rc rc = placeOf(file, spec); rc.failed()) return rc;
+        if (const Rc rc = placeToReadOf(file, spec); rc.failed()) return rc;
         auto volume = std::ranges::find(volumes, spec.fs.view(), &snapVolEntry::volumeName);
         if (volume == volumes.end()) {
             volumes.emplace_back().volumeName = spec.fs.view();
             volume = volumes.end() - 1;
         }
-        volume->auxName += (volume->auxName.empty() ? u"" : u"\n") + file.place();
+        volume->auxName += (volume->auxName.empty() ? u"" : u"\n") + file.placeToRead();
     }
     return {};
+}
+
+// Each node of a cluster has its own backups of what does not move with the cluster's disks.
+Rc checkClusterDisks(const std::vector<VssFiledesc>& files) {
+    if (!psUseClusterNodeName() || !psGetClusterDisksOnly()) return {};
+    const auto isOfCluster = [](const VssFiledesc& file) { return psIsClusterVolume(file.placeToRead()); };
+    return std::ranges::all_of(files, isOfCluster) ? Rc() : rc::notClusterVolume;
+}
+
+// What can leave the machine with the disk that it lies on, as a cluster's can.
+void noteWhetherItMoves(VssRequestor& requestor, std::u16string_view volume, bool& some, bool& others) {
+    if (testFlag(TEST_VSSPRIORCLUSTERBEHAVIOR) || !psIsClusterNodeActive()) return;
+    const bool moves = requestor.isVolumeTransportable(volume).ok();
+    some |= moves && psIsClusterVolume(volume);
+    others |= !moves;
 }
 
 // Who counts what is protected here asks the server.
@@ -172,50 +208,84 @@ Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
     };
     if (vssBuildFSName(component, fsName).failed()) return rc::nameTooLong;
     const bool isName = component.componentName.find(u'\\') == npos && !component.componentName.empty();
-    return isName && isSound(fsName) && isSound(component.componentLogicalPath) ? Rc() : rc::nameInvalid;
+    vssCompInfo read;  // as a restore will
+    const bool isSame = vssParseFSName(fsName, read).ok() && component.writerName.find(u'\\') == npos &&
+                        read.componentCaption == component.componentCaption &&
+                        read.componentName == component.componentName && read.usage == VSS_UT_USERDATA;
+    return isName && isSame && isSound(fsName) && isSound(component.componentLogicalPath) ? Rc()
+                                                                                          : rc::nameInvalid;
 }
 
 }  // namespace
 
-// Its documents say what the snapshot is called that stays.
-Rc VssBackup::Shared::noteSnapshot(const baSpec& request) {
+// Its documents say what the snapshot is called that stays, and of which disk each is a copy: a restore looks for
+// that by the component's name.
+Rc VssBackup::Shared::noteSnapshot(const baSpec& request, std::u16string_view componentName) {
     const SnapshotRequest& own = *request.extras.find<SnapshotRequest>();
     const std::lock_guard guard(mutex);
-    if (!isLocal(own.destination) || own.volumes.empty() || !keptSet.empty()) return {};
-    keptSet = keptSetOf(own.volumes.front());
+    if (!isLocal(own.destination) || own.volumes.empty()) return {};
     const std::u16string& set = own.volumes.front().snapshotName;
-    // Which disk is a copy of which, where a storage system keeps them.
-    const std::u16string disks = volumeMapFile(set), name = disks.substr(disks.rfind(u'\\'));
-    if (psFileExists(disks) &&
-        !CopyFileW(disks.c_str(), (requestor.datedStagingDir() + name).c_str(), /*failIfExists=*/FALSE))
+    const std::u16string disks = volumeMapFile(set);
+    const std::u16string there = requestor.datedStagingDir() + u"\\volMap_" + vssPathElement(componentName);
+    if (psFileExists(disks) && !psFileExists(there) &&
+        !CopyFileW(disks.c_str(), there.c_str(), /*failIfExists=*/FALSE))
         return TransWin32Err(GetLastError());
+    if (!keptSet.empty()) return {};
+    keptSet = keptSetOf(own.volumes.front());
     return requestor.WriteToVolMapFile(own.volumes.front().volumeName, set);
 }
 
-Rc VssBackup::Shared::close(SessionObject& session, Component& component) {
-    const std::uint64_t bytes = component.figures->empty() ? 0 : component.figures->front().bytes;
+// With its parts a component is one: it counts when all of them are there.
+Rc VssBackup::Shared::sent(SessionObject& session, Component& component) {
+    Component& whole = component.whole ? *component.whole : component;
+    {
+        const std::lock_guard guard(mutex);
+        component.sent = true;
+        const auto isSent = [](const Component* one) { return one->sent; };
+        if (whole.isHalf || !whole.sent || !std::ranges::all_of(whole.parts, isSent)) return {};
+    }
+    return close(session, whole);
+}
+
+Rc VssBackup::Shared::close(SessionObject& session, Component& whole) {
+    std::vector<Component*> all = whole.parts;
+    all.push_back(&whole);
+    // Of a component with all below it.
+    const auto bytesOf = [&](const Component& component) {
+        std::uint64_t bytes = 0;
+        for (const Component* const one : all)
+            if (!one->figures->empty() && vssHolds(component.info.componentFullPath, one->info.componentFullPath))
+                bytes += one->figures->front().bytes;
+        return bytes;
+    };
     Rc rc;
-    // The server's comes last: with it the backup counts.
-    for (auto group = component.groups.rbegin(); rc.ok() && group != component.groups.rend(); ++group)
-        rc = closeComponentGroup(session, *group, bytes, *component.result);
-    component.closed = rc.ok();
-    for (const ComponentGroup& group : component.groups)
+    // The server's comes last, and the whole after its parts: with it the backup counts.
+    for (std::size_t i = whole.groups.size(); rc.ok() && i-- > 0;)
+        for (Component* const one : all) {
+            if (rc.failed()) break;
+            rc = one == &whole ? closeComponentGroup(session, one->groups[i], bytesOf(*one), *one->result)
+                               : updatePartGroup(session, one->groups[i], bytesOf(*one), *one->result);
+        }
+    for (Component* const one : all) one->closed = rc.ok();
+    for (const ComponentGroup& group : whole.groups)
         if (rc.ok() && group.destination == BackupDest::server &&
-            component.info.backupType == VssBackupType::full)
-            rc = vssExpireBackup(session, group.names, component.info);
-    if (component.closed) {
-        describeFileSpace(session, component.info, bytes);
-        vssTellServer(session, component.info);
+            whole.info.backupType == VssBackupType::full)
+            rc = vssExpireBackup(session, group.names, whole.info);
+    if (whole.closed) {
+        describeFileSpace(session, whole.info, bytesOf(whole));
+        vssTellServer(session, whole.info);
     }
     const std::lock_guard guard(mutex);
-    requestor.findRequest(component.request)->succeeded = component.closed;
+    for (const Component* const one : all) requestor.findRequest(one->request)->succeeded = one->closed;
     return rc;
 }
 
-VssBackup::VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination)
+VssBackup::VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination,
+                     std::u16string localClass)
     : session_(std::move(session)),
       type_(type),
       destination_(destination),
+      localClass_(std::move(localClass)),
       shared_(std::make_shared<Shared>()) {}
 
 VssBackup::~VssBackup() {
@@ -249,6 +319,7 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
         const bool isData = one.usage == VSS_UT_USERDATA || one.usage == VSS_UT_OTHER;
         if (isData && vssIsCalled(one, component)) found.push_back(std::move(one));
     }
+    vssSetAncestry(found);  // one that is named alone is no part of what stays out
     if (!found.empty()) return {};
     std::vector<VssWriterStatus> troubled;
     (void)shared_->requestor.writersInTrouble(troubled);
@@ -263,7 +334,7 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
 // What an incremental backup builds on. Without it the backup is a full one.
 Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files,
                          std::uint32_t& result) {
-    if (isDrive(component)) component.backupType = VssBackupType::full;
+    if (isImage(component, destination_)) component.backupType = VssBackupType::full;
     if (isSentWhole(component.backupType)) return {};
     Rc rc = type_ == VssBackupType::differential
                 ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full}, files.serverGroupId,
@@ -280,9 +351,24 @@ Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, ob
 
 // Whoever lost a file of a database hears of it before the backups that have it are gone.
 Rc VssBackup::checkGone(const fileSpec_t& fileSpace, const objEnum& files, Component& one) {
+    Machine* const machine = current<Machine>();
     std::vector<VssFiledesc> gone;
-    for (const std::u16string& path : goneFilesOfWriter(one.info.writerName, one.info.componentFullPath))
+    for (const std::u16string& path : goneFilesOfWriter(one.info.writerName, one.info.componentFullPath)) {
+        // What is on a disk that is away is not lost, and without it the rest is worth nothing.
+        std::string disk = machine ? machine->mounts().missingOne(typedPathOf(path)) : std::string();
+        if (disk.empty() && machine) disk = machine->mounts().missingOne(typedPathOf(followLinks(path)));
+        if (!disk.empty() && psIsClusterVolume(windowsPathOf(disk))) {  // another node has it
+            nlPrintf(14199, typedPathOf(path), disk);
+            continue;
+        }
+        if (!disk.empty()) {
+            nlPrintf(26401, vssTitleOf(one.info), typedPathOf(path), disk);
+            return rc::notMounted;
+        }
         gone.push_back(VssFiledesc::oneFile(path));
+    }
+    for (const VssFiledesc& file : one.info.fileList)
+        if (machine) machine->mounts().rememberMountOf(typedPathOf(file.placeToRead()));
     if (gone.empty()) return {};
     std::uint64_t last = 0;
     dsDate taken;
@@ -290,21 +376,23 @@ Rc VssBackup::checkGone(const fileSpec_t& fileSpace, const objEnum& files, Compo
                           {VssBackupType::full, VssBackupType::incremental, VssBackupType::differential},
                           last, taken);
     if (rc.ok() && last != 0) rc = vssFindFiles(*session_, fileSpace.fsID, last);
-    return rc.ok() ? checkLost(*session_, files, fileSpace.fsID, last, gone, one.lost) : rc;
+    if (rc.ok()) rc = checkLost(*session_, files, fileSpace.fsID, last, gone, one.lost);
+    if (rc.failed()) return rc;
+    // Others are named by mistake, or not there yet.
+    for (const VssFiledesc& file : gone)
+        if (std::ranges::find(one.lost, file.fullName()) == one.lost.end()) {
+            nlPrintf(5279, typedPathOf(file.fullName()));
+            one.lost.push_back(file.fullName());
+        }
+    return session_->options()->skipMissingSysWFiles ? Rc() : rc::notFound;
 }
 
 // A group for each destination. The files go to the server's; the one of a snapshot that stays has documents.
 Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own) {
     vssCompInfo& component = one.info;
-    ComponentPolicy policy;
-    std::u16string wanted = session_->options()->backMc;
-    StrUpr(wanted);
-    if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), wanted, u"KRV", policy);
-        rc.failed())
-        return rc;
     objEnum files{.writerName = component.writerName,
                   .componentName = component.componentName,
-                  .fileList = isDrive(component) ? std::vector<VssFiledesc>() : component.fileList,
+                  .fileList = isImage(component, destination_) ? std::vector<VssFiledesc>() : component.fileList,
                   .excludeList = component.excludeFileList,
                   .sizeOnly = destination_ == BackupDest::local};
     component.backupDest = BackupDest::server;
@@ -314,18 +402,53 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
         if (const Rc rc = findFormer(fileSpace, component, files, result); rc.failed()) return rc;
         *own.result = result;
     }
-    const std::u16string staging = shared_->requestor.datedStagingDir();
+    std::erase_if(files.fileList, [&](const VssFiledesc& file) {
+        const bool stays = bSkipWritersFile(component.backupType, file.backupTypes);
+        if (stays) files.asBefore.push_back(file);
+        return stays;
+    });
+    const std::u16string staging = shared_->requestor.datedStagingDir(),
+                         stagingUnc = shared_->requestor.getStagingDirUnc();
+    ComponentPolicy first;
     for (const BackupDest destination : {BackupDest::server, BackupDest::local}) {
         if (destination_ != destination && destination_ != BackupDest::both) continue;
+        std::u16string wanted =
+            destination == BackupDest::local && !localClass_.empty() ? localClass_ : session_->options()->backMc;
+        StrUpr(wanted);
+        ComponentPolicy policy;
+        if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), wanted,
+                                        vssDestinationName(destination), policy);
+            rc.failed())
+            return rc;
+        if (one.groups.empty()) first = policy;
         ComponentGroup& group = one.groups.emplace_back(destination, fileSpace);
         group.attrib.mcNum = policy.mgmtClass;
         group.attrib.cgNum = policy.copyGroup;
         vssCompInfo there = component;
         there.backupDest = destination;
         if (destination == BackupDest::local) there.backupType = VssBackupType::full;  // as a snapshot is
-        if (const Rc rc = createComponentGroup(*session_, there, staging, group); rc.failed()) return rc;
+        std::uint64_t parent = 0;
+        if (component.ancestryLevel > 1) {
+            const auto node = std::ranges::find_if(groups_, [&](const vssGroupNode& above) {
+                return above.dest == destination && vssHolds(above.key, component.componentFullPath);
+            });
+            if (node == groups_.end())
+                return vssFailed("vssInitBackupSpec", u"No group node for this component.", rc::notUsable);
+            parent = node->groupId;
+        }
+        if (const Rc rc = createComponentGroup(*session_, there, stagingUnc, group, parent); rc.failed())
+            return rc;
+        groups_.push_back({component.componentFullPath, group.id, destination, &one});
         if (isLocal(destination_))
             if (const Rc rc = noteVolumes(*session_, component.fileList, group); rc.failed()) return rc;
+        if (destination == BackupDest::local)
+            one.version = std::make_shared<ComponentVersion>(ComponentVersion{.fsName = own.fsName,
+                                                                              .group = group.id,
+                                                                              .versions = policy.versions,
+                                                                              .days = policy.days,
+                                                                              .className = policy.name,
+                                                                              .taken = component.backupTime});
+        if (parent != 0) continue;  // the documents are those of the whole
         own.components.push_back({.writerName = component.writerName,
                                   .componentName = u"VSS_METADATA",
                                   .groupId = group.documents,
@@ -334,10 +457,9 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
                                   .fileList = {{staging, u"*", false}},
                                   .fromSnapshot = false});
     }
-    files.groupId = one.groups.front().files;
-    files.parentGroupId = one.groups.front().id;
-    files.mgmtClass = policy.mgmtClass;
-    files.copyGroup = policy.copyGroup;
+    files.groupId = one.groups.front().id;
+    files.mgmtClass = first.mgmtClass;
+    files.copyGroup = first.copyGroup;
     own.components.insert(own.components.begin(), std::move(files));  // the snapshot comes with them
     return {};
 }
@@ -350,9 +472,13 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     vssCompInfo& component = one.info;
     if (const Rc rc = vssCheckPlugin(); rc.failed()) return rc;
     if (component.fileList.empty()) return failed(u"The component has no files.", rc::notFound);
-    if (isDrive(component) && destination_ != BackupDest::server) return rc::invalidParameter;
+    // An image and files: each needs a backup of its own.
+    if (component.writerName == writerName::fileSystem && destination_ == BackupDest::both)
+        return rc::invalidParameter;
     ObjEnumRequest own;
     if (const Rc rc = checkNames(component, own.fsName); rc.failed()) return rc;
+    if (const Rc rc = checkClusterDisks(component.fileList); rc.failed()) return rc;
+    if (one.whole && !one.whole->groups.empty()) own.fsName = one.whole->groups.front().names.fs.view();
     fileSpec_t fileSpace;
     fileSpace.fs = own.fsName;
     fileSpace.objType = systemObject::group;
@@ -373,7 +499,7 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     one.figures = own.figures;
     one.result = own.result;
     const std::u16string& first = component.fileList.front().path;
-    if (isDrive(component)) {
+    if (isImage(component, destination_)) {
         fileSpec_t volume;
         if (const Rc rc = findVolume(first, volume); rc.failed()) return rc;
         request = requestOfDrive(volume, std::move(own));
@@ -383,9 +509,20 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     if (const Rc rc = requestOfComponents(first + u'\\', std::move(own), request); rc.failed()) return rc;
     SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
     snapshot.destination = destination_;
+    snapshot.component = one.version;
     if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
     std::vector<VolumeToCheck> volumes;
-    for (const snapVolEntry& volume : snapshot.volumes) volumes.push_back({volume.volumeName, {}});
+    for (const snapVolEntry& volume : snapshot.volumes) {
+        volumes.push_back({volume.volumeName, {}});
+        noteWhetherItMoves(requestor, volume.volumeName, someMove_, someStay_);
+    }
+    const VssRequestor::Volumes kind = someMove_ && someStay_ ? VssRequestor::Volumes::mixed
+                                       : someMove_            ? VssRequestor::Volumes::transportable
+                                                              : VssRequestor::Volumes::stay;
+    if (const Rc rc =
+            requestor.setContextAfterInitForBackup(kind, session_->options()->vssUseSystemProvider);
+        rc.failed())
+        return failed(formatText(u"setContextAfterInitForBackup() returned '%d'", rc), rc);
     if (const Rc rc = vssCheckVolumeSupport(requestor, volumes); rc.failed()) return rc;
     if (component.componentType == VSS_CT_DATABASE)
         snapshot.requestor =
@@ -397,24 +534,35 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
 Rc VssBackup::vssInitBackupSpec(vssCompInfo component, baSpec& request) {
     auto one = std::make_unique<Component>();
     one->info = std::move(component);
+    for (const auto& above : shared_->components)
+        if (one->info.ancestryLevel > 1 && !above->whole &&
+            vssHolds(above->info.componentFullPath, one->info.componentFullPath))
+            one->whole = above.get();
     const SessionLock lock(*session_);
     if (const Rc rc = setUp(*one, request); rc.failed()) {
+        if (one->whole) one->whole->isHalf = true;
+        std::erase_if(groups_, [&](const vssGroupNode& node) { return node.component == one.get(); });
         removeGroups(*one);
         return rc;
     }
-    vssLogComponentEvent(ComponentEvent::backup,
+    if (one->whole) one->whole->parts.push_back(one.get());
+    if (one->info.ancestryLevel == 1) vssLogComponentEvent(ComponentEvent::backup,
                          {one->info.writerName, one->info.componentName, one->info.componentCaption,
                           destination_ == BackupDest::both    ? u"local + KRV"
                           : destination_ == BackupDest::local ? u"local"
                                                               : u"KRV",
-                          vssGetBackupTypeStr(one->info.backupType), isOffloaded_ ? u"transport" : u"none"});
+                          std::u16string(vssBackupTypeForReport(one->info.backupType)), isOffloaded_ ? u"transport" : u"none"});
     ObjEnumRequest& own = request.extras.get<ObjEnumRequest>();
-    own.lead = [shared = shared_, writer = one->info.writerName](const baSpec& spec, fileSpec_t& file) {
+    own.lead = [shared = shared_, writer = one->info.writerName, name = one->info.componentName](
+                   const baSpec& spec, fileSpec_t& file) {
         const Rc rc = leadIntoSnapshot(spec, writer, file);
-        return rc.ok() ? shared->noteSnapshot(spec) : rc;
+        return rc.ok() ? shared->noteSnapshot(spec, name) : rc;
     };
-    own.sent = [shared = shared_, at = one.get()](txnConCtx& ctx, funcSpecInfo& funcSpec) {
-        return funcSpec.failCount == 0 ? shared->close(*ctx.session, *at) : Rc();  // which was told
+    own.sent = [shared = shared_, at = one.get(), reads = !isOffloaded_](txnConCtx& ctx,
+                                                                         funcSpecInfo& funcSpec) {
+        // Without its snapshot nothing was read. What else has failed was told, too.
+        const bool isRead = !reads || !at->figures->empty();
+        return funcSpec.failCount == 0 && isRead ? shared->sent(*ctx.session, *at) : Rc();
     };
     shared_->components.push_back(std::move(one));
     return {};
@@ -433,12 +581,12 @@ Rc VssBackup::finish() {
     const Rc rc = shared_->requestor.VssBackupComplete();
     shared_->requestor.forgetOldDocuments();
     // A version that is no backup of anything would count when older ones go.
-    const auto isWhole = [](const auto& component) { return component->closed; };
-    if (!shared_->keptSet.empty() && std::ranges::none_of(shared_->components, isWhole)) {
-        CLocalPolicyManager versions;
-        if (versions.lpmBackupRollback(shared_->keptSet).ok())
-            static_cast<void>(versions.lpmPerformReconcile(*session_));
-    }
+    CLocalPolicyManager versions;
+    bool isAnyGone = false;
+    for (const auto& component : shared_->components)
+        if (!component->closed && component->version && !shared_->keptSet.empty())
+            isAnyGone |= versions.lpmBackupRollback(shared_->keptSet, component->version->group).ok();
+    if (isAnyGone) static_cast<void>(versions.lpmPerformReconcile(*session_));
     const SessionLock lock(*session_);
     for (const auto& component : shared_->components) removeGroups(*component);
     return rc;

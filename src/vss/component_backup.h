@@ -34,8 +34,10 @@ struct ObjEnumRequest;
 
 class VssBackup {
 public:
-    // With a local destination the snapshot stays on this machine as a backup of its own.
-    VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination);
+    // With a local destination the snapshot stays on this machine as a backup of its own. `localClass` says how
+    // many there are; without it that is BACKMC, as at the server.
+    VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination,
+              std::u16string localClass = {});
     ~VssBackup();
     VssBackup(const VssBackup&) = delete;
     VssBackup& operator=(const VssBackup&) = delete;
@@ -65,6 +67,7 @@ public:
 
 private:
     struct Component;
+    struct vssGroupNode;
     struct Shared;  // with the requests, which end on threads of their own
     Rc begin();
     Rc setUp(Component& one, baSpec& request);
@@ -76,6 +79,9 @@ private:
     const std::shared_ptr<SessionObject> session_;
     const VssBackupType type_;
     const BackupDest destination_;
+    const std::u16string localClass_;
+    std::vector<vssGroupNode> groups_;
+    bool someMove_ = false, someStay_ = false;  // volumes, with their disks
     bool isOffloaded_ = false;
     const std::shared_ptr<Shared> shared_;
     const std::shared_ptr<ClientCorrTable> clientTable_ = std::make_shared<ClientCorrTable>();

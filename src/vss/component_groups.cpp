@@ -27,11 +27,11 @@ fileSpec_t named(const fileSpec_t& fileSpace, std::u16string_view hl, std::u16st
     return spec;
 }
 
-// Without a date, so that the next one is a version of it; incremental ones stand side by side.
+// Without a date, so that the next one is a version of it; incremental ones, and parts, stand side by side.
 fileSpec_t leaderOf(const fileSpec_t& fileSpace, const vssCompInfo& component, bool ofAnyDate = false) {
     const VssObjectNames names = vssBuildHLLLNames({.component = component,
                                                     .ofWriter = component.usage == VSS_UT_BOOTABLESYSTEMSTATE,
-                                                    .blankDate = true,
+                                                    .blankDate = component.ancestryLevel == 1,
                                                     .toExpire = ofAnyDate});
     return named(fileSpace, names.hl, names.ll);
 }
@@ -79,7 +79,7 @@ Rc removeInterrupted(SessionObject& session, const fileSpec_t& fileSpace, const 
 }  // namespace
 
 Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
-                        std::u16string_view stagingDirectory, ComponentGroup& group) {
+                        std::u16string_view stagingDirectory, ComponentGroup& group, std::uint64_t parent) {
     const auto failed = [](const fileSpec_t& spec, Rc rc) {
         return vssFailed(
             "vssInitBackupSpec",
@@ -91,11 +91,14 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
                               {.backupTime = component.backupTime,
                                .dest = component.backupDest,
                                .state = static_cast<std::uint16_t>(VssGroupInformation::open | selectable)});
-    if (component.backupType == VssBackupType::incremental)
+    if (component.backupType == VssBackupType::incremental && parent == 0)
         if (const Rc rc = removeInterrupted(session, group.names, component); rc.failed()) return rc;
     group.names = leaderOf(group.names, component);
-    if (const Rc rc = baCreateGroupLeader(session, group.leader(), group.id); rc.failed())
+    GroupLeader leader = group.leader();
+    leader.parent = parent;
+    if (const Rc rc = baCreateGroupLeader(session, leader, group.id); rc.failed())
         return failed(group.names, rc);
+    if (parent != 0) return {};
 
     const auto createBelow = [&](const fileSpec_t& spec, std::uint64_t& id) {
         const Rc rc =
@@ -103,12 +106,38 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
         return rc.failed() ? failed(spec, rc) : rc;
     };
     std::uint64_t state = 0;
-    Rc rc = createBelow(named(group.names, filesGroup, u'\\' + component.componentName), group.files);
-    if (rc.ok())
-        rc = createBelow(named(group.names, vssMetadataGroup, u'\\' + std::u16string(stagingDirectory)),
-                         group.documents);
+    Rc rc = createBelow(named(group.names, vssMetadataGroup, u'\\' + std::u16string(stagingDirectory)),
+                        group.documents);
     if (rc.ok()) rc = createBelow(stateOf(group.names, component.backupDest, component.backupTime), state);
     return rc;
+}
+
+namespace {
+
+// What the backup has become.
+void note(ComponentGroup& group, std::uint64_t bytes, std::uint32_t result) {
+    VssGroupInformation information = *vssGroupInformationOf(group.attrib);
+    information.state = static_cast<std::uint16_t>((information.state & ~VssGroupInformation::open) |
+                                                   VssGroupInformation::updated);
+    information.result |=
+        group.destination == BackupDest::local ? VssGroupInformation::notEnciphered : result;
+    group.attrib.fileSize = bytes;
+    vssGroupInitializeAttribs(group.attrib, information);
+}
+
+Rc notUpdated(const ComponentGroup& group, Rc rc) {
+    return vssFailed("vssUpdateGroups",
+                     formatText(u"baUpdateGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,
+                                group.names.ll, rc),
+                     rc);
+}
+
+}  // namespace
+
+Rc updatePartGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes, std::uint32_t result) {
+    note(group, bytes, result);
+    const Rc rc = baUpdateGroupLeader(session, group.leader());
+    return rc.failed() ? notUpdated(group, rc) : rc;
 }
 
 Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes,
@@ -118,22 +147,13 @@ Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint6
                          formatText(u"baCloseGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,
                                     group.names.ll, rc),
                          rc);
-    std::optional<VssGroupInformation> information = vssGroupInformationOf(group.attrib);
-    information->state = static_cast<std::uint16_t>((information->state & ~VssGroupInformation::open) |
-                                                    VssGroupInformation::updated);
-    information->result |=
-        group.destination == BackupDest::local ? VssGroupInformation::notEnciphered : result;
-    group.attrib.fileSize = bytes;
-    vssGroupInitializeAttribs(group.attrib, *information);
+    note(group, bytes, result);
     // Clients read the one or the other.
-    const fileSpec_t state = stateOf(group.names, group.destination, information->backupTime);
+    const fileSpec_t state =
+        stateOf(group.names, group.destination, vssGroupInformationOf(group.attrib)->backupTime);
     Rc rc = baUpdateGroupLeader(session, {.spec = state, .attrib = group.attrib});
     if (rc.ok()) rc = baUpdateGroupLeader(session, group.leader());
-    if (rc.ok()) return {};
-    return vssFailed("vssUpdateGroups",
-                     formatText(u"baUpdateGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,
-                                group.names.ll, rc),
-                     rc);
+    return rc.failed() ? notUpdated(group, rc) : rc;
 }
 
 void vssTellServer(SessionObject& session, const vssCompInfo& component) {
@@ -163,7 +183,9 @@ Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssC
         if (const Rc rc = findBackups(session, fileSpace, component, type, found); rc.failed()) return rc;
     for (const BackupObject& object : found) {
         const auto information = vssGroupInformationOf(object.attrib);
-        if (!information || object.record.objId < id) continue;
+        // One that is open was left by an interrupted backup, or belongs to one that still runs.
+        if (!information || object.record.objId < id || (information->state & VssGroupInformation::open))
+            continue;
         id = object.record.objId;
         backupTime = information->backupTime;
         if (result) *result = information->result;

@@ -1,13 +1,14 @@
 // The groups in which the server keeps what writers have backed up. Each component has a leader in a file
 // space of its own, and below that the documents of the backup:
 //
-//     PC1\PostgreSQL\{id}\caption\main     \KRV\FULL\00000000000000\15\main \caption
-//                                              \FILES \main                                 its files
+//     PC1\PostgreSQL\{id}\caption\main     \KRV\FULL\00000000000000\15\main \caption       with its files
 //                                              \VSS_METADATA \staging directory             documents
 //                                              \BACKUP_STATE\KRV \20260507080910            how it ended
+//                                              \KRV\FULL\20260507080910\15\main\logs ...    a part of it
 //
-// A leader is open while its files come; nobody sees it then. Leaders of one name are its versions. When
-// nothing has changed they share the group of the files. Backups of former releases have those in the leader.
+// A leader is open while its files come; nobody sees it then. Leaders of one name are its versions. What has
+// not changed joins the new one. Former releases had the files in a group "\FILES" below their leader, and
+// each part in a file space of its own.
 #pragma once
 
 #include <cstdint>
@@ -29,15 +30,20 @@ struct ComponentGroup {
     BackupDest destination = BackupDest::server;
     fileSpec_t names;
     attrib_t attrib;
-    std::uint64_t id = 0, files = 0, documents = 0;
+    std::uint64_t id = 0, documents = 0;
 
     GroupLeader leader() const { return {.spec = names, .attrib = attrib}; }
 };
 
-// Creates the leader with what is below it, open. `group` has the file space and the management class.
+// Creates the leader with what is below it, open. `group` has the file space and the management class;
+// `parent` is that of the component which this one is a part of.
 Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
-                        std::u16string_view stagingDirectory, ComponentGroup& group);
-// From now on people see the backup. `bytes`: the size of its files; `result`: of VssGroupInformation.
+                        std::u16string_view stagingDirectory, ComponentGroup& group,
+                        std::uint64_t parent = 0);
+// Of a part: the whole is closed after its parts. `bytes`: the size of its files, with those of its parts;
+// `result`: of VssGroupInformation.
+Rc updatePartGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes, std::uint32_t result);
+// From now on people see the backup.
 Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes,
                        std::uint32_t result);
 

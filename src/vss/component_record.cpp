@@ -8,6 +8,8 @@
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "platform/names/path_map.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "vss/vss_texts.h"
@@ -38,6 +40,14 @@ std::u16string storedPathOf(const vssCompInfo& component) {
     const std::u16string last = path.substr(path.rfind(u'\\') + 1);
     return std::u16string(exchangeStore) + u'\\' + tag + (utIsGuidString(last) ? u'\\' + last : u"");
 }
+
+// Which writers' files a component of the system's state has. The first that fits counts.
+constexpr struct {
+    std::u16string_view writer;
+    std::uint32_t bit;
+} stateWriters[] = {{u"Registry Writer", 0x08},  {u"Cluster Service Writer", 0x10},
+                    {u"Cluster Database", 0x80}, {u"system writer", 0x04},
+                    {u"frs writer", 0x40}};
 
 constexpr std::size_t longestDestination = 9, longestType = 19, longestDate = 14;
 constexpr std::u16string_view ofMachines = u"\\VMFULL-";
@@ -152,6 +162,36 @@ std::u16string vssGetBackupTypeStr(VssBackupType type) {
                                   : std::u16string(row->name);
 }
 
+std::u16string_view vssBackupTypeForReport(VssBackupType type) {
+    switch (type) {
+        case VssBackupType::full:
+            return u"Full";
+        case VssBackupType::copy:
+            return u"Copy";
+        case VssBackupType::incremental:
+            return u"Incremental";
+        case VssBackupType::differential:
+            return u"Differential";
+        case VssBackupType::log:
+            return u"Log";
+        default:
+            return u"undefined";
+    }
+}
+
+void vssSetAncestry(std::vector<vssCompInfo>& components) {
+    std::ranges::sort(components, {}, &vssCompInfo::componentFullPath);
+    for (std::size_t i = 0; i < components.size(); ++i) {
+        components[i].ancestryLevel = 1;
+        for (std::size_t above = i; above-- > 0;) {
+            const std::u16string &holder = components[above].componentFullPath, &path = components[i].componentFullPath;
+            if (holder == path || !vssHolds(holder, path)) continue;  // two databases may have one name
+            components[i].ancestryLevel = static_cast<std::uint8_t>(components[above].ancestryLevel + 1);
+            break;
+        }
+    }
+}
+
 Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type) {
     const auto row =
         std::ranges::find_if(types, [&](const TypeRow& one) { return StriCmp(one.name, name) == 0; });
@@ -172,7 +212,7 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
     StrUpr(type);
     VssObjectNames names;
     names.hl = formatText(u"\\%s\\%s\\", vssDestinationName(component.backupDest), type);
-    names.hl += object.toExpire && incremental ? u"*" : dateToWString(date);
+    names.hl += object.toExpire && (incremental || !object.blankDate) ? u"*" : dateToWString(date);
     names.hl += u'\\' + storedPathOf(component) + u'\\' + component.componentName;
     names.ll = u'\\' + std::u16string(component.componentCaption.empty()
                                           ? noCaption
@@ -188,7 +228,12 @@ bool vssHolds(std::u16string_view path, std::u16string_view below) {
             below[path.size()] == u'\\');
 }
 
+std::u16string vssPlaceOfDrive(std::u16string_view name) {
+    return name.starts_with(u'/') ? windowsPathOf(toUtf8(name)) : std::u16string(name);
+}
+
 VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name) {
+    if (!name.empty() && component.componentFullPath == name) return VssCalled::byName;
     std::u16string wanted(name);
     std::ranges::replace(wanted, u'/', u'\\');
     while (wanted.ends_with(u'\\')) wanted.pop_back();
@@ -304,6 +349,13 @@ Rc vssParseCompGroupName(std::u16string_view fs, std::u16string_view hl, std::u1
         caption = caption.substr(0, slash - 2);
     }
     component.componentCaption = caption == u"null" ? u"" : caption;
+    component.isSystemState = component.usage == VSS_UT_BOOTABLESYSTEMSTATE;
+    if (!component.isSystemState) return {};
+    component.sysStateRestoreBits = 0x01;
+    const auto its = std::ranges::find_if(
+        stateWriters, [&](const auto& one) { return StriCmp(one.writer, component.writerName) == 0; });
+    if (its != std::end(stateWriters) && !(its->bit == 0x04 && testFlag(TEST_RESTORESFPFILESINPLACE)))
+        component.sysStateRestoreBits |= its->bit;
     return {};
 }
 

@@ -61,6 +61,8 @@ struct vssCompInfo {
     std::uint8_t ancestryLevel = 1;  // below the components that hold it
     bool selectableForRestore = false;
     bool selected = false;
+    bool isSystemState = false;
+    std::uint32_t sysStateRestoreBits = 0;  // 1 for all of the system's state, and one for some writers
 
     std::vector<VssFiledesc> fileList, excludeFileList;
     std::vector<std::u16string> volumeNames;
@@ -84,7 +86,8 @@ Rc vssParseFSName(std::u16string_view name, vssCompInfo& component);
 Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState);
 
 std::u16string_view vssDestinationName(BackupDest destination);  // "KRV", in names at the server
-std::u16string vssGetBackupTypeStr(VssBackupType type);          // "Full"
+std::u16string vssGetBackupTypeStr(VssBackupType type);          // "Full", in names and events
+std::u16string_view vssBackupTypeForReport(VssBackupType type);  // "Incremental", or "undefined"
 Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type);
 
 bool vssIsDateText(std::u16string_view text);
@@ -98,17 +101,22 @@ struct VssObjectOf {
     const vssCompInfo& component;
     bool ofWriter = false;   // the name holds the writer, too
     bool blankDate = false;  // of any date
-    bool toExpire = false;   // all incremental ones at once
+    bool toExpire = false;   // of all dates at once, where the name has one
 };
 VssObjectNames vssBuildHLLLNames(const VssObjectOf& object);
 
 // Whether one path of names is the other or holds it: "Top\DB1" does not hold "Top\DB10".
 bool vssHolds(std::u16string_view path, std::u16string_view below);
 
+// Those that hold others come first, each with its level below them.
+void vssSetAncestry(std::vector<vssCompInfo>& components);
+
 // Whether a person's name for components means this one: none for all, its own, with as much of its path as
 // one likes, or that of a group above it.
 enum class VssCalled : std::uint8_t { no, byName, byGroup };
 VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name);
+// Of the file-system writer: "F:", or "C:\srv" for a disk without a letter, which has the name "/srv".
+std::u16string vssPlaceOfDrive(std::u16string_view name);
 inline bool vssIsCalled(const vssCompInfo& component, std::u16string_view name) {
     return vssHowCalled(component, name) != VssCalled::no;
 }

@@ -16,6 +16,7 @@
 #include "filespace/server_corr_table.h"
 #include "image/image_restore.h"
 #include "object/file_names.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/component_restore.h"
 #include "platform/text/text.h"
@@ -24,6 +25,8 @@
 #include "restore/restore_kind.h"
 #include "session/session.h"
 #include "snapshot/codes.h"
+#include "sysstate/codes.h"
+#include "system/machine/system_objects.h"
 #include "system/paths/operands.h"
 #include "vss/backup_catalogue.h"
 #include "vss/codes.h"
@@ -61,6 +64,13 @@ Rc addPlace(restoreSpec& request, std::u16string_view from, std::u16string_view 
     return rc;
 }
 
+// "C:\data" for "\\PC1\C$\data", whatever computer that was.
+std::u16string localFormOf(const std::u16string& name) {
+    const std::size_t mark = name.find(u'$');
+    if (!name.starts_with(u"\\\\") || mark == npos || mark < 3) return name;
+    return std::u16string{upperCase(name[mark - 1]), u':'}.append(name, mark + 1);
+}
+
 // All that a folder holds is replaced, and a list may lead to one that has nothing to do with the component.
 Rc checkIsNew(std::u16string_view folder) {
     if (!psFileExists(folder)) return {};
@@ -75,6 +85,8 @@ Rc checkIsNew(std::u16string_view folder) {
 Rc letClusterAgree(const vssCompInfo& component, std::size_t together, ClusterDatabaseRestore& cluster) {
     if (StriCmp(component.writerName, writerName::clusterDatabase) == 0)
         return psVerifyClusterForRestore(together, cluster);
+    if (StriCmp(component.writerName, u"NTDS") == 0 && systemComponents().directoryServiceOnline())
+        return rc::directoryRuns;
     if (component.writerName == writerName::hyperV) {
         const VssObjectNames names = vssBuildHLLLNames({.component = component});
         const Rc rc = psVerifyClusteringStateBeforeVMRestore(names.hl, names.ll);
@@ -117,6 +129,10 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
         if (const Rc rc = VssGetXMLGroupId(*session_, fsID, token.ids.front(), group, directory); rc.failed())
             return rc;
     }
+    // They were in the folder of their date, whoever has stored them: former releases name that one.
+    const std::u16string date = dateToWString(token.date);
+    directory = localFormOf(directory);
+    if (!directory.ends_with(date)) directory += u'\\' + date;
     const std::u16string here = requestor_.datedStagingDir();
     Rc rc = psFileCreateDir(here.substr(0, here.rfind(u'\\')));
     if (rc.ok()) rc = psCreatePrivateDir(here);
@@ -129,7 +145,8 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
 Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u16string& to) const {
     const std::u16string from = file.fullName();
     to = from;
-    if (target.isOriginal()) return {};
+    // Somebody may have moved it to another disk, and left a link.
+    if (target.isOriginal()) return to = followTrustedLinks(from), Rc();
     const std::u16string_view name = std::u16string_view(from).substr(from.rfind(u'\\'));
     if (target.relocationList.empty()) {
         to = target.folder;
@@ -150,31 +167,78 @@ Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u1
     return {};
 }
 
-// The writer and the request hear where each of its files goes.
-Rc VssRestore::selectComponent(const VssTarget& target, restoreSpec& request) {
+// The writer and the request hear where each of its files goes, and the writer what else there is to know.
+Rc VssRestore::selectComponent(const vssCompInfo& component, const VssTarget& target, restoreSpec& request) {
+    request.extras.get<GroupRestore>().componentClass |= component.sysStateRestoreBits;
     const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
-    const auto failed = [](const char16_t* text, HRESULT hr) {
-        return vssFailed("vssRequestor::prepareForRestore", formatText(text, vssHrName(hr)),
+    const auto failed = [&](const char16_t* text, HRESULT hr) {
+        return vssFailed("vssRequestor::prepareForRestore",
+                         formatText(text, component.componentName, component.componentLogicalPath, vssHrName(hr)),
                          rc::writersNotPrepared);
     };
     GUID writer;
-    if (const Rc rc = writerTextToGuid(component_.writerId, writer); rc.failed()) return rc;
-    const auto type = component_.componentType;
-    const std::u16string &path = component_.componentLogicalPath, &name = component_.componentName;
-    if (const HRESULT hr = components->SetSelectedForRestoreEx(writer, type, path, name, true); hr != S_OK)
-        return failed(u"SetSelectedForRestore() returned %s", hr);
-    for (const VssFiledesc& file : component_.fileList) {
+    if (const Rc rc = writerTextToGuid(component.writerId, writer); rc.failed()) return rc;
+    const auto type = component.componentType;
+    const std::u16string &path = component.componentLogicalPath, &name = component.componentName;
+    const bool hasWriter = !(target.flags & VssTarget::flatFiles);
+    if (hasWriter) {
+        if (const HRESULT hr = components->SetSelectedForRestoreEx(writer, type, path, name, true); hr != S_OK)
+            return failed(u"SetSelectedForRestore() for component '%s' logical path '%s' returned %s", hr);
+        if (const Rc rc = tellWriter(component, writer, target); rc.failed()) return rc;
+        (void)requestor_.RegisterWriter(writer, {}, component.writerName, false);
+    }
+    const bool isKeptHere = component.backupDest == BackupDest::local;
+    for (const VssFiledesc& file : component.fileList) {
         std::u16string to;
         if (const Rc rc = placeOf(file, target, to); rc.failed()) return rc;
         places_.push_back(to);
         if (!target.relocationList.empty() && file.isFolder() && to != file.fullName())
             if (const Rc rc = checkIsNew(to); rc.failed()) return rc;
-        if (const Rc rc = addPlace(request, file.fullName(), to); rc.failed()) return rc;
+        // A version here knows the files by where they lay.
+        const std::u16string from = isKeptHere && !file.alternate.empty() ? file.alternate : file.fullName();
+        if (const Rc rc = addPlace(request, from, to); rc.failed()) return rc;
+        if (!hasWriter) continue;
         const std::u16string folder = file.isFolder() ? to : to.substr(0, to.rfind(u'\\'));
-        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, file, folder); hr != S_OK)
-            return failed(u"AddNewTarget() failed with HRESULT = %s", hr);
+        // Behind a link it is where it was, and nobody need be told that it has moved.
+        VssFiledesc known = file;
+        if (target.isOriginal()) known.path = folder;
+        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, known, folder); hr != S_OK)
+            return failed(u"AddNewTarget() for component '%s' logical path '%s' returned %s", hr);
     }
     return {};
+}
+
+Rc VssRestore::tellWriter(const vssCompInfo& component, const GUID& writer, const VssTarget& target) {
+    IVssBackupComponents& components = *requestor_.backupComponents();
+    const auto type = component.componentType;
+    const std::u16string &path = component.componentLogicalPath, &name = component.componentName;
+    const auto check = [&](HRESULT hr, const char16_t* what) {
+        if (hr == S_OK) return Rc();
+        return vssFailed("vssRequestor::prepareForRestore",
+                         formatText(u"%s for component '%s' and logical path '%s' returned %s", what, name, path,
+                                    vssHrName(hr)),
+                         rc::writersNotPrepared);
+    };
+    Rc rc;
+    const bool isLast = (target.flags & VssTarget::lastOfSeveral) != 0;
+    if (rc.ok() && (isLast || (target.flags & VssTarget::moreFollow)))
+        rc = check(components.SetAdditionalRestores(writer, type, path, name, true),
+                   u"SetAdditionalRestores(true)");
+    if (rc.ok() && isLast)
+        rc = check(components.SetAdditionalRestores(writer, type, path, name, false),
+                   u"SetAdditionalRestores(false)");
+    if (rc.ok() && !target.restoreOptions.empty())
+        rc = check(components.SetRestoreOptions(writer, type, path, name, target.restoreOptions),
+                   u"SetRestoreOptions()");
+    // It is a part of what comes back with it.
+    for (const VssRestoredComponent& above : above_)
+        if (rc.ok() && vssHolds(above.component.componentFullPath, component.componentFullPath) &&
+            above.component.componentFullPath != component.componentFullPath)
+            rc = check(components.AddRestoreSubcomponent(writer, above.component.componentType,
+                                                         above.component.componentLogicalPath,
+                                                         above.component.componentName, path, name),
+                       u"AddRestoreSubcomponent()");
+    return rc;
 }
 
 Rc VssRestore::readFromImage(const VssRestoreToken& token, std::uint32_t fsID, const std::u16string& place,
@@ -216,8 +280,10 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
     VssRestoreToken& token = backup_;
     if (const Rc rc = vssParseQueryTokenString(text, token); rc.failed()) return rc;
     if (token.ids.empty()) return rc::invalidParameter;
+    component_ = {};
     if (const Rc rc = vssParseCompGroupName(token.fs, token.hl, token.ll, component_); rc.failed()) return rc;
-    isDrive_ = component_.writerName == writerName::fileSystem;
+    isDrive_ =
+        component_.writerName == writerName::fileSystem && component_.backupDest != BackupDest::local;
     ServerCorrTable table;
     {
         const SessionLock lock(*session_);
@@ -228,20 +294,30 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
         return vssFailed("vssInitRestSpec", formatText(u"ctFindItem() failed for filespace '%s'", token.fs),
                          rc::notFound);
     fsID_ = fileSpace->fsID;
-    formerPlaces_ = {component_.componentName};
+    formerPlaces_ = {vssPlaceOfDrive(component_.componentName)};
     if (isDrive_) return token_ = text, Rc();
+
+    above_.clear();
+    if (const Rc rc = VssGetRestCompList(*session_, fsID_, token, above_); rc.failed()) return rc;
+    component_ = std::move(above_.back().component);
+    above_.pop_back();
 
     const std::u16string date = dateToWString(token.date);
     Rc rc = requestor_.useDocumentsOf(*session_, token.date);
     const bool hasDocuments = rc.ok() && psFileExists(requestor_.getBackupDocPath()) &&
                               psFileExists(requestor_.getWriterDocPath(component_.writerName));
     if (rc.ok() && !hasDocuments) rc = fetchDocuments(token, fileSpace->fsID);
-    if (rc.ok()) rc = requestor_.initializeForRestore(date);
+    if (rc.ok()) rc = requestor_.initializeForRestore(
+            date, isFlat_ ? VssRequestor::Writers::getFilesOnly : VssRequestor::Writers::takePart);
     if (rc.ok()) rc = requestor_.readComponent(component_);
+    for (VssRestoredComponent& one : above_)
+        if (rc.ok()) rc = requestor_.readComponent(one.component);
     if (rc.failed())
         return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), rc);
     formerPlaces_.clear();
-    for (const VssFiledesc& file : component_.fileList) formerPlaces_.push_back(file.fullName());
+    const bool isKeptHere = component_.backupDest == BackupDest::local;
+    for (const VssFiledesc& file : component_.fileList)
+        formerPlaces_.push_back(isKeptHere ? file.placeToRead() : file.fullName());
     token_ = text;
     return {};
 }
@@ -257,9 +333,10 @@ bool VssRestore::isStillKept() {
 
 Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target,
                                VssRestoreRequests& requests) {
+    isFlat_ = (target.flags & VssTarget::flatFiles) != 0;
     if (const Rc rc = vssReadPlaces(text); rc.failed()) return rc;
     if (isDrive_) {
-        const std::u16string& drive = target.folder.empty() ? component_.componentName : target.folder;
+        const std::u16string& drive = target.folder.empty() ? formerPlaces_.front() : target.folder;
         const Rc rc = refuseSystemVolume(drive);
         return rc.ok() ? readFromImage(backup_, fsID_, drive, requests) : rc;
     }
@@ -268,19 +345,65 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
                           component_.backupDest == BackupDest::local ? u"local" : u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
     inPlace_ = target.isOriginal();
-    const auto request = requestFor(*session_, backup_.fs, fsID_, backup_.ids.back());
-    if (const Rc rc = selectComponent(target, *request); rc.failed()) return rc;
+    std::uint64_t group = backup_.ids.back();
+    if (component_.backupDest == BackupDest::local && (target.flags & VssTarget::serverData)) {
+        if (const Rc rc = findAtServer(group); rc.failed()) return rc;
+        component_.backupDest = BackupDest::server;
+    }
+    const auto request = requestFor(*session_, backup_.fs, fsID_, group);
+    for (const VssRestoredComponent& one : above_) {
+        if (const Rc rc = selectComponent(one.component, target, *request); rc.failed()) return rc;
+        request->extras.get<GroupRestore>().components.push_back({.name = backup_.fs, .groups = {one.group}});
+    }
+    if (const Rc rc = selectComponent(component_, target, *request); rc.failed()) return rc;
     if (component_.backupDest == BackupDest::local) return readFromSnapshot(*request, requests);
     requests = {request};
     return {};
 }
 
+// Of the same moment, where both places got it.
+Rc VssRestore::findAtServer(std::uint64_t& group) {
+    std::vector<VssStoredBackup> all;
+    const SessionLock lock(*session_);
+    if (const Rc rc = vssQueryBackup(*session_, {.writer = component_.writerName, .inactive = true}, all); rc.failed())
+        return rc;
+    const auto its = std::ranges::find_if(all, [&](const VssStoredBackup& one) {
+        return one.component.backupDest == BackupDest::server && one.fsName == backup_.fs &&
+               one.component.componentFullPath == component_.componentFullPath &&
+               one.component.backupTime == backup_.date;
+    });
+    if (its == all.end()) return rc::notFound;
+    group = its->id;
+    return {};
+}
+
+// Who is in trouble could not take what comes back.
+Rc VssRestore::restoreInitialize() {
+    const Rc rc = requestor_.checkWriterStatus();
+    if (rc.ok()) return rc;
+    (void)errorLogWrite(nlMsgTextW(5275));
+    return vssFailed("vssPreRestore", formatText(u"restoreInitialize() returned '%d'", rc),
+                     rc == rc::directoryRuns ? rc : rc::writersNotPrepared);
+}
+
 Rc VssRestore::vssPreRestore() {
     VssAsyncPtr async;
+    if (isFlat_) return {};   // files alone
     if (isDrive_) return {};  // who uses the volume is told by the image's restore
     if (testFlag(TEST_VSSNOWRITER) && !inPlace_) return {};
-    if (inPlace_)
-        if (const Rc rc = letClusterAgree(component_, together_, cluster_); rc.failed()) return rc;
+    if (inPlace_) {
+        Rc rc = letClusterAgree(component_, together_, cluster_);
+        if (rc.ok()) rc = restoreInitialize();
+        if (rc.failed()) return rc;
+    }
+    if (GUID writer; cluster_.authoritative && writerTextToGuid(component_.writerId, writer).ok())
+        if (const HRESULT hr = requestor_.backupComponents()->SetAuthoritativeRestore(
+                writer, component_.componentType, component_.componentLogicalPath, component_.componentName,
+                true);
+            hr != S_OK)
+            return vssFailed("vssRequestor::prepareForRestore",
+                             formatText(u"SetAuthoritativeRestore() returned %s", vssHrName(hr)),
+                             rc::writersNotPrepared);
     psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = requestor_.backupComponents()->PreRestore(async); hr != S_OK)
         return vssFailed("vssRequestor::vssPreRestore",

@@ -17,6 +17,7 @@
 
 #include "cluster/restore_checks.h"
 #include "restore/restore_spec.h"
+#include "vss/backup_catalogue.h"
 #include "vss/component_record.h"
 #include "vss/kept_components.h"
 #include "vss/requestor.h"
@@ -33,6 +34,13 @@ struct VssTarget {
     std::u16string folder, relocationList;
     std::vector<std::u16string> taken = {};  // by others that come back with it
     bool isOriginal() const { return folder.empty() && relocationList.empty(); }
+
+    // For its writer, in words that this one knows.
+    std::u16string restoreOptions = {};
+    static constexpr std::uint32_t serverData = 0x02,  // although this machine has kept it
+        moreFollow = 0x04, lastOfSeveral = 0x80,       // of the same backup
+        flatFiles = 0x08;                              // without its writer
+    std::uint32_t flags = 0;
 };
 
 class VssRestore {
@@ -79,7 +87,10 @@ public:
 private:
     Rc fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID);
     Rc placeOf(const VssFiledesc& file, const VssTarget& target, std::u16string& to) const;
-    Rc selectComponent(const VssTarget& target, restoreSpec& request);
+    Rc selectComponent(const vssCompInfo& component, const VssTarget& target, restoreSpec& request);
+    Rc tellWriter(const vssCompInfo& component, const GUID& writer, const VssTarget& target);
+    Rc findAtServer(std::uint64_t& group);
+    Rc restoreInitialize();
     Rc readFromImage(const VssRestoreToken& token, std::uint32_t fsID, const std::u16string& place,
                      VssRestoreRequests& requests);
     Rc readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests);
@@ -92,13 +103,14 @@ private:
     VssRequestor requestor_;
     KeptComponents kept_;
     vssCompInfo component_;
+    std::vector<VssRestoredComponent> above_;  // that it can't come back without
     std::u16string token_;  // that the places were read for
     VssRestoreToken backup_;
     std::uint32_t fsID_ = 0;
     std::vector<std::u16string> formerPlaces_, places_;
     ClusterDatabaseRestore cluster_;
     std::size_t together_ = 1;  // components that come back with it
-    bool inPlace_ = false, isDrive_ = false;
+    bool inPlace_ = false, isDrive_ = false, isFlat_ = false;
     bool begun_ = false;
     After after_ = After::asBefore;
 };

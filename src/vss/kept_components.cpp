@@ -16,12 +16,18 @@ const std::vector<CDataContainer>& KeptComponents::versions() {
     return *versions_;
 }
 
-bool KeptComponents::has(VssRequestor& requestor) {
+// Versions of older programs don't say which component they are of.
+bool KeptComponents::isHere(VssRequestor& requestor, std::uint64_t group) {
     const std::u16string set = requestor.snapshotSet();
-    const bool isThere = std::ranges::any_of(versions(), [&](const CDataContainer& version) {
-        return version.has(LmProperty::LM_SNAPSHOTSET_ID, set);
+    return std::ranges::any_of(versions(), [&](const CDataContainer& version) {
+        const std::u16string& its = version.getProperty(LmProperty::LM_COMPONENT_GROUP);
+        return its.empty() || group == 0 ? !set.empty() && version.has(LmProperty::LM_SNAPSHOTSET_ID, set)
+                                         : numberIn(its) == group;
     });
-    return set.empty() || isThere || !areKnown_;
+}
+
+bool KeptComponents::has(VssRequestor& requestor, std::uint64_t group) {
+    return isHere(requestor, group) || requestor.snapshotSet().empty() || !areKnown_;
 }
 
 std::u16string KeptComponents::shownAt(VssRequestor& requestor) {

@@ -24,7 +24,9 @@ public:
 
     // The requestor knows the documents of a backup, which say what the snapshot is called. Without them
     // here, or while nobody can tell which versions there are, it may well be there.
-    bool has(VssRequestor& requestor);
+    // `group`: its leader; 0 for any component of that backup.
+    bool has(VssRequestor& requestor, std::uint64_t group = 0);
+    bool isHere(VssRequestor& requestor, std::uint64_t group = 0);  // certainly
     // Where people can look into it now, as versions are shown; empty: nowhere.
     std::u16string shownAt(VssRequestor& requestor);
     // What shows the drive of a file or folder as it was. It can be read while this object lives.

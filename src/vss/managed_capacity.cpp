@@ -117,6 +117,14 @@ Rc vssQueryManagedCapacity(SessionObject& session, std::u16string_view asNode,
     return rc.failed() ? rc : back;
 }
 
+// Both places, for the node that the session speaks for.
+static Rc addCapacity(SessionObject& session, LocalCapacity& local, std::vector<VolumeCapacity>& volumes) {
+    LocalCapacity its;
+    if (const Rc rc = CLocalPolicyManager().lpmGetCapacityInfo(session, its); rc.failed()) return rc;
+    local += its;
+    return vssQueryManagedCapacity(session, volumes);
+}
+
 Rc vssGetCapacityInfo(SessionObject& session, std::u16string_view product, std::u16string_view asNode,
                       VssCapacity& capacity) {
     const auto known = std::ranges::find(products, product, [](const auto& one) { return one.name; });
@@ -125,10 +133,17 @@ Rc vssGetCapacityInfo(SessionObject& session, std::u16string_view product, std::
     capacity.node = session.attr.names.authorizingNode();
     capacity.computer = psGetSysInfo().szComputerName;
     capacity.isCopyManager = StriCmp(session.attr.serverName, u"mirrixcopymanager") == 0;
-    if (const Rc rc = CLocalPolicyManager().lpmGetCapacityInfo(session, capacity.local); rc.failed())
-        return rc;
+    capacity.local = {};
     std::vector<VolumeCapacity> volumes;
-    if (const Rc rc = vssQueryManagedCapacity(session, asNode, volumes); rc.failed()) return rc;
+    Rc rc = addCapacity(session, capacity.local, volumes);
+    if (rc.ok() && !asNode.empty()) {
+        AsNode other(session, asNode);
+        // Who may not speak for it has the figures of the session's own node.
+        if (other.result().ok()) rc = addCapacity(session, capacity.local, volumes);
+        const Rc back = other.end();
+        if (rc.ok()) rc = back;
+    }
+    if (rc.failed()) return rc;
     capacity.serverVolumes = volumes.size();
     capacity.serverCapacity = 0;
     for (const VolumeCapacity& volume : volumes) capacity.serverCapacity += volume.capacity >> 20;

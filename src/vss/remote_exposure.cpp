@@ -128,25 +128,32 @@ Rc unexposeSnapshotForRemoteServer(std::u16string_view server) {
 }
 
 Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view at) {
+    const auto unusable = [&](std::u16string_view file, Rc rc) {
+        (void)vssFailed("exposeTransportableSnapshot", formatText(u"Unable to load file '%s'", file),
+                        rc::invalidParameter);
+        (void)errorLogWrite(nlMsgTextW(3014, document));
+        return rc == rc::notFound ? rc : rc::snapshotNotExposed;
+    };
     std::u16string text, ids;
-    if (!document.ends_with(documentEnd)) return rc::invalidParameter;
+    if (!document.ends_with(documentEnd)) return unusable(document, rc::invalidParameter);
     const std::u16string list =
         std::u16string(document.substr(0, document.size() - documentEnd.size())).append(snapshotsEnd);
-    if (const Rc rc = LoadXmlDocument(document, text); rc.failed()) return rc;
-    if (const Rc rc = LoadXmlDocument(list, ids); rc.failed()) return rc;
+    if (const Rc rc = LoadXmlDocument(document, text); rc.failed()) return unusable(document, rc);
+    if (const Rc rc = LoadXmlDocument(list, ids); rc.failed()) return unusable(list, rc);
     while (text.ends_with(u'\0')) text.pop_back();
     const std::optional<XmlElement> root = readXml(toUtf8(text));
     if (!root || root->elements.empty() || root->elements[0].name != "SNAPSHOT_SET")
-        return rc::invalidParameter;
+        return unusable(document, rc::invalidParameter);
     const XmlElement& set = root->elements[0];
     for (const XmlElement& snapshot : set.elements)
-        if (ids.find(u'"' + snapshot.getWide("id") + u'"') == ids.npos) return rc::invalidParameter;
+        if (ids.find(u'"' + snapshot.getWide("id") + u'"') == ids.npos)
+            return unusable(list, rc::invalidParameter);
 
     std::optional<SetRecord> record = importForeign(set.get("id"));
     if (!record || record->volumes.empty()) return rc::snapshotGone;
     if (!record->volumes[0].exposed.empty()) {
         (void)errorLogWrite(nlMsgTextW(5229, set.getWide("folder")));
-        return rc::snapshotNotExposed;
+        return rc::busy;
     }
     DWORD error = exposeSnapshots(*record, set.getWide("folder") + u'\\', at);
     if (!error) {

@@ -80,13 +80,7 @@ Rc VssRequestor::getRequestInfo(const ComponentRequest& request, std::vector<vss
             if (isMeant) components.push_back(std::move(component));
         }
     }
-    std::ranges::sort(components, {}, &vssCompInfo::componentFullPath);
-    for (std::size_t i = 1; i < components.size(); ++i)
-        for (std::size_t above = i; above-- > 0;) {
-            if (!vssHolds(components[above].componentFullPath, components[i].componentFullPath)) continue;
-            components[i].ancestryLevel = static_cast<std::uint8_t>(components[above].ancestryLevel + 1);
-            break;
-        }
+    vssSetAncestry(components);
     return {};
 }
 

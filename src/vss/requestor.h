@@ -154,6 +154,11 @@ public:
     // Whether a writer that takes part is in trouble or still waits: rc::writersBusy when that may be over
     // soon, else rc::writersFailed.
     Rc checkWriterStatus();
+    // How the writer of this name is doing, by which options know it ("EVENTLOG"), or the first one of the state
+    // that a machine starts with. VSS_WS_UNKNOWN where there is none.
+    enum class WriterStatusOf : std::uint8_t { bootableState = 1, oneWriter = 2 };
+    Rc GatherWriterStatus(std::string_view label, WriterStatusOf which, std::u16string_view name,
+                          VSS_WRITER_STATE& state);
     // Remembers a writer; with `saveXml` its document goes to the staging directory.
     Rc RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name, bool saveXml);
     // Asks them once; what they said stays.
@@ -163,6 +168,7 @@ public:
 
     // Where this backup's documents are; empty when there can be no such place.
     const std::u16string& GetStagingDir();
+    std::u16string getStagingDirUnc();  // "\\PC1\C$\...", as other machines know it
     std::u16string datedStagingDir();
     std::u16string getBackupDocPath();
     std::u16string getWriterDocPath(std::u16string_view writer);
@@ -222,6 +228,7 @@ private:
     };
 
     Rc writerStatus(std::vector<VssWriterStatus>& found);
+    RegisteredWriter* findWriter(const VssWriterStatus& status);
     std::u16string root() const;
     bool rebuildsMachine() const;
     Rc create(std::string_view operation);

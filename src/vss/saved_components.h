@@ -1,8 +1,8 @@
 // Databases and the like that were backed up as wholes within the last day: the ordinary backup leaves them
-// out meanwhile. Once nobody does that any more it has them again. And what the writers say is worth nothing.
+// out meanwhile. Once nobody does that any more it has them again.
 //
 //     SavedComponents saved;
-//     saved.find(*session, {u"C:\\srv"});
+//     saved.find(*session);
 //     const Present<ExcludeCache> present(saved);
 #pragma once
 
@@ -14,7 +14,6 @@
 
 #include "base/text/ds_date.h"
 #include "filedata/directory_scan.h"
-#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 
@@ -22,10 +21,9 @@ class SessionObject;
 
 class SavedComponents : public ExcludeCache {
 public:
-    // For a backup of these files and folders, which may be patterns; none: of everything.
-    Rc find(SessionObject& session, const std::vector<std::u16string>& operands);
+    Rc find(SessionObject& session);
     bool contains(std::u16string_view path) override;
-    bool isEmpty() const { return all_.empty() && worthless_.empty(); }
+    bool isEmpty() const { return all_.empty(); }
 
     struct Saved {
         std::u16string path;  // "C:\srv\db"
@@ -36,7 +34,6 @@ public:
 private:
     std::vector<Saved> all_;
     std::set<std::u16string, std::less<>> paths_;
-    std::vector<VssFiledesc> worthless_;
 };
 
 }  // namespace zar

@@ -141,7 +141,8 @@ Rc GetPolicyInfo(const PolicySet& policy, std::u16string_view className, std::u1
         chosen = find({});
     }
     if (!chosen) return rc::noBackupGroup;
-    found = {chosen->number, chosen->backup->number, chosen->backup->versionsExists};
+    found = {chosen->number, chosen->backup->number, chosen->backup->versionsExists,
+             chosen->backup->retainExtra, chosen->name};
     return {};
 }
 

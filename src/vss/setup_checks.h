@@ -52,7 +52,8 @@ void vssLogComponentEvent(ComponentEvent kind, const ComponentNews& news);
 // keeps no backups, which people are told. rc::noBackupGroup when that keeps none either.
 struct ComponentPolicy {
     std::uint32_t mgmtClass = 0, copyGroup = 0;
-    std::uint16_t versions = 0;
+    std::uint16_t versions = 0, days = 0xFFFF;  // 0xFFFF: no limit
+    std::u16string name = {};
 };
 Rc GetPolicyInfo(const PolicySet& policy, std::u16string_view className, std::u16string_view destination,
                  ComponentPolicy& found);

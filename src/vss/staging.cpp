@@ -16,7 +16,11 @@
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
+#include "platform/machine_state.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
 #include "platform/volumes/volumes.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -24,6 +28,7 @@
 #include "system/machine/file_subsystem.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
+#include "system/paths/unc_names.h"
 #include "system/volumes/vss_staging.h"
 #include "vss/codes.h"
 #include "vss/kept_components.h"
@@ -87,13 +92,25 @@ std::u16string VssRequestor::getSystemStateDir() const {
 
 const std::u16string& VssRequestor::GetStagingDir() {
     if (!stagingDir_.empty()) return stagingDir_;
-    const std::u16string root = this->root().append(base);
-    const std::u16string directory = root + u'\\' + krvNode_ + u'\\' + krvServer_;
-    if (directory.size() > longestDirectory || psFileCreateDir(root).failed())
+    std::u16string root = this->root().append(base);
+    // In the empty place of a disk that is away, documents would be lost with its return.
+    Machine* const machine = current<Machine>();
+    const bool isAway = machine && machine->mounts().isMissing(typedPathOf(root));
+    if (isAway || psFileCreateDir(root).failed()) {
         (void)errorLogWrite(nlMsgTextW(5253, root));
-    else
-        stagingDir_ = directory;
+        root = std::u16string{psGetSystemDriveLetter(), u':'}.append(base);
+    } else if (machine) {
+        machine->mounts().rememberMountOf(typedPathOf(root));
+    }
+    const std::u16string directory = root + u'\\' + krvNode_ + u'\\' + krvServer_;
+    if (directory.size() <= longestDirectory) stagingDir_ = directory;
     return stagingDir_;
+}
+
+std::u16string VssRequestor::getStagingDirUnc() {
+    const std::u16string& directory = GetStagingDir();
+    std::u16string name;
+    return psGetUncName(directory, name, AsNode::ignore).ok() ? name : directory;
 }
 
 std::u16string VssRequestor::datedStagingDir() {

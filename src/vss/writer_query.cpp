@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
@@ -12,6 +13,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 #include "snapshot/codes.h"
+#include "sysstate/codes.h"
 #include "system/machine/writer_names.h"
 #include "vss/codes.h"
 #include "vss/requestor.h"
@@ -243,27 +245,71 @@ Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
     return rc;
 }
 
+VssRequestor::RegisteredWriter* VssRequestor::findWriter(const VssWriterStatus& status) {
+    auto known = std::ranges::find(writers_, status.instanceId, &RegisteredWriter::instanceId);
+    if (known == writers_.end() && state_ == RequestorState::restore) {
+        // Who was started again for the restore is another instance.
+        known = std::ranges::find_if(
+            writers_, [&](const RegisteredWriter& one) { return StriCmp(one.name, status.writerName) == 0; });
+        if (known != writers_.end()) {
+            known->writerId = status.writerId;
+            known->instanceId = status.instanceId;
+        }
+    }
+    return known == writers_.end() ? nullptr : &*known;
+}
+
 Rc VssRequestor::checkWriterStatus() {
     if (state_ == RequestorState::writersExamined) return {};
+    if (state_ == RequestorState::query)
+        return vssFailed("VssRequestor::checkWriterStatus",
+                         formatText(u"Unexpected state '%d' encountered", static_cast<int>(state_)),
+                         rc::refused);
     std::vector<VssWriterStatus> all;
     FirstFailure first;
     first.note(writerStatus(all));
     for (const VssWriterStatus& one : all) {
         const bool waits = one.failure == S_OK && vssStillWaits(one.state, state_);
-        if (!waits && isSound(one)) continue;
-        if (std::ranges::find(writers_, one.instanceId, &RegisteredWriter::instanceId) == writers_.end())
-            continue;
+        if ((!waits && isSound(one)) || !findWriter(one)) continue;
+        // It tries again by itself before the snapshot.
+        if (one.failure == VSS_E_WRITERERROR_RETRYABLE && state_ == RequestorState::backup) continue;
         const bool again = waits || vssLogFailedHR(one.failure, "checkWriterStatus",
                                                    toUtf8(one.writerName)) == rc::writersBusy;
         if (again)
             nlPrintf(5268, one.writerName);
         else
             nlPrintf(5269, one.writerName, vssWhenItFailed(one.state));
-        first.note(again ? rc::writersBusy : rc::writersFailed);
+        const bool isDirectory = state_ == RequestorState::restore && StriCmp(one.writerName, u"NTDS") == 0 &&
+                                 one.failure == VSS_E_WRITERERROR_NONRETRYABLE;
+        first.note(isDirectory ? rc::directoryRuns : again ? rc::writersBusy : rc::writersFailed);
     }
     if (first.result().ok() && state_ == RequestorState::snapshotTaken)
         state_ = RequestorState::writersExamined;
     return first.result();
+}
+
+Rc VssRequestor::GatherWriterStatus(std::string_view label, WriterStatusOf which, std::u16string_view name,
+                                    VSS_WRITER_STATE& state) {
+    state = VSS_WS_UNKNOWN;
+    std::vector<VssWriterStatus> all;
+    if (const Rc rc = writerStatus(all); rc.failed()) {
+        (void)errorLogWrite(formatText(u"%s: GetWriterStatusCount() returns %d\n", label, rc));
+        return rc;
+    }
+    const auto isMeant = [&](const VssWriterStatus& one) {
+        const SystemWriter* const known = clmWriterByName(one.writerName);
+        if (which == WriterStatusOf::bootableState) return known && known->group == WriterGroup::system;
+        return (known ? std::u16string_view(known->keyword) : std::u16string_view(one.writerName)) == name;
+    };
+    const auto its = std::ranges::find_if(all, isMeant);
+    if (its == all.end()) return {};
+    state = its->state;
+    if (its->failure == S_OK) return {};
+    const Rc rc = vssLogFailedHR(its->failure, label, "GatherWriterStatus(...pHrResultFailure )");
+    (void)errorLogWrite(formatText(
+        u"%s: GetWriterStatus() returns %s failure for writer '%s'. Writer error code: [0x%08lx], rc=%d\n", label,
+        vssWriterStateName(its->state), its->writerName, static_cast<std::uint32_t>(its->failure), rc));
+    return rc;
 }
 
 Rc VssRequestor::RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name,

@@ -111,6 +111,16 @@ bool bSkipVssWritersComponent(WriterPass pass, VssBackupType type, std::u16strin
     return is(component.logicalPath, u"BCD") || is(component.componentName, u"BCD") || component.selectable;
 }
 
+bool bSkipWritersFile(VssBackupType type, std::uint32_t backupTypes) {
+    constexpr std::uint32_t full = 1, differential = 2, incremental = 4, logs = 8;
+    const std::uint32_t needed = type == VssBackupType::full           ? full
+                                 : type == VssBackupType::incremental  ? incremental
+                                 : type == VssBackupType::differential ? differential
+                                 : type == VssBackupType::log          ? logs
+                                                                       : 0;
+    return needed != 0 && (backupTypes & needed) == 0;
+}
+
 std::u16string changeKRVTestWriterName(std::u16string_view name) {
     const bool renames = testFlag(TEST_VSSFILTERWRITER) && (testFlagNumber(TEST_VSSFILTERWRITER) & ~4) != 0;
     if (renames && name.starts_with(u"KRV")) name.remove_prefix(3);

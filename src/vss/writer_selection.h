@@ -30,6 +30,9 @@ bool bSkipVssWritersComponent(WriterPass pass, VssBackupType type, std::u16strin
                               const VSS_COMPONENTINFO& component);
 
 // "KRVSqlTest" is listed as "SqlTest" while the test flag VSSFILTERWRITER asks for that.
+// Whether a backup of this type leaves a file as the one before has it.
+bool bSkipWritersFile(VssBackupType type, std::uint32_t backupTypes);
+
 std::u16string changeKRVTestWriterName(std::u16string_view name);
 
 // Whether a gathered component answers what a request names.

@@ -16,11 +16,13 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/followed_links.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
@@ -28,6 +30,7 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 
@@ -37,6 +40,11 @@ namespace {
 // File systems note the time of a write in steps. Who wrote twice within one may have changed a file
 // behind the snapshot without a trace: what was young then is sent again.
 constexpr std::int64_t youngSeconds = 2;
+
+// Somebody has asked for every word.
+bool isVerbose(const clientOptions& options) {
+    return options.verbose && options.setBy[static_cast<std::size_t>(OptionId::verbose)] != 0;
+}
 
 class ComponentWalk final : public OperandWalk {
 public:
@@ -104,6 +112,12 @@ Rc ComponentWalk::walkComponent() {
     const Rc rc = readFormerGroup();
     if (isCommFailure(rc)) return rc;
     if (rc.failed()) former_.clear();  // then all of it is sent
+    for (const VssFiledesc& files : component_->asBefore)
+        if (fileSpec_t place; placeOf(files, place).ok()) {
+            const std::u16string key =
+                groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view());
+            for (auto& [name, former] : former_) former.isSame = former.isSame || isWithin(name, key);
+        }
     const Rc walked = walkFiles();
     return walked.ok() ? takeOver() : walked;
 }
@@ -123,6 +137,7 @@ Rc ComponentWalk::takeOver() {
     std::ranges::sort(same);
     if (!component_->allOrNothing || figures_.sent == 0) {
         const Rc rc = join(same);
+        if (rc.ok()) nlPrintf(14085, utFormatUInt64(same.size()));
         if (rc.ok() || isCommFailure(rc)) return rc;
         (void)errorLogWrite(nlMsgTextW(14086, component_->writerName, component_->componentName, rc));
     }
@@ -158,7 +173,10 @@ Rc ComponentWalk::readFormerGroup() {
 
 // Where they are read: the live files, or the snapshot of their drive. After a failure what it is about.
 Rc ComponentWalk::lead(const VssFiledesc& files, fileSpec_t& place) {
-    if (const Rc rc = placeOf(files, place); rc.failed()) {
+    fileSpec_t behind;
+    Rc rc = placeOf(files, place);
+    if (rc.ok() && !files.alternate.empty()) rc = placeToReadOf(files, behind);
+    if (rc.failed()) {
         place = objectAt({}, u'\\' + files.path);
         ZAR_TRACE(TR_GROUPS, "parseBackOperand for file '%s' failed: %d\n", files.path, rc);
         return rc;
@@ -168,7 +186,11 @@ Rc ComponentWalk::lead(const VssFiledesc& files, fileSpec_t& place) {
     space.fsCSType = 1;
     place.fsID = own_.fsID;
     place.realFSInHl = true;
-    return component_->fromSnapshot && own_.lead ? own_.lead(spec_, place) : Rc();
+    place.objType = component_->systemObject;
+    const bool isLed = component_->fromSnapshot && own_.lead;
+    if (files.alternate.empty()) return isLed ? own_.lead(spec_, place) : Rc();
+    if (isLed) rc = own_.lead(spec_, behind);
+    return rc.ok() && !leadLinkTo(place, behind) ? rc::notFound : rc;
 }
 
 Rc ComponentWalk::enter(const VssFiledesc& files) {
@@ -179,8 +201,11 @@ Rc ComponentWalk::enter(const VssFiledesc& files) {
     DirEntry entry;
     const bool isFile = files.isOneFile();
     entry.name = place.ll;
-    if (const Rc rc = fioGetAttrib(place, entry.attrib); rc.failed())
-        return mayMiss() && rc == rc::notFound ? rc::success : fail(place, rc);
+    if (const Rc rc = fioGetAttrib(place, entry.attrib); rc.failed()) {
+        if (!mayMiss() || rc != rc::notFound) return fail(place, rc);
+        nlPrintf(5279, typedPathOf(fmGetRealFullName(place)));
+        return {};
+    }
     // Its own attributes belong to what is backed up as a whole.
     if (isFile || files.filespec == u"*")
         if (const Rc rc = visit(place, entry); rc.failed()) return rc;
@@ -190,6 +215,7 @@ Rc ComponentWalk::enter(const VssFiledesc& files) {
 Rc ComponentWalk::visit(const fileSpec_t& place, DirEntry& entry) {
     const BindRulesPtr rules = ctx_.session->policy->rules();
     const std::u16string path = fmGetRealFullName(place);
+    if (component_->fileKind) entry.attrib.dep.objFileType = component_->fileKind(files_->fullName());
     entry.isDirectory() ? pbDirEntryBind(*rules, path, entry.attrib, kind_)
                         : pbFileBind(*rules, path, entry.attrib, kind_);
     if (!entry.isDirectory() && isExcluded(pbDecision(entry.attrib))) return {};  // as keys of ours are
@@ -284,7 +310,10 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
         ++figures_.sent;
         return baQueueObject(object, entry);
     }
+    constexpr std::uint64_t betweenNews = 500;
     ++figures_.objects;
+    if (!former_.empty() && isVerbose(*options_) && figures_.objects % betweenNews == 0)
+        nlPrintf(1899, utFormatUInt64(figures_.objects));
     figures_.bytes += entry.attrib.fileSize;
     if (component_->sizeOnly) return {};
     if (former == former_.end() || isAbsolute(entry.attrib) ||
@@ -315,10 +344,17 @@ Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& req
     return {};
 }
 
-Rc placeOf(const VssFiledesc& files, fileSpec_t& place) {
-    std::u16string operand = files.place();
+static Rc parsePlace(std::u16string operand, fileSpec_t& place) {
     if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
     return parseBackOperand(operand, place);
+}
+
+Rc placeOf(const VssFiledesc& files, fileSpec_t& place) {
+    return parsePlace(files.place(), place);
+}
+
+Rc placeToReadOf(const VssFiledesc& files, fileSpec_t& place) {
+    return parsePlace(files.placeToRead(), place);
 }
 
 ComponentFileKind::ComponentFileKind() : FileKind(psBaObjEnum) {}

@@ -34,11 +34,15 @@ struct objEnum {
     std::uint64_t serverGroupId = 0;
     dsDate serverGroupDate = {};  // when that was taken, by this machine's clock
     std::vector<VssFiledesc> fileList = {}, excludeList = {};
+    std::vector<VssFiledesc> asBefore = {};  // are not read: the former group has what belongs to the others
     bool fromSnapshot = true;
     bool allOrNothing = false;  // one changed file sends the others, too
     bool sizeOnly = false;      // its files stay where they are
     // The loss of a file is told and does not spoil the rest: system files come and go.
     bool continueOnError = false;
+    // What a service has written down of its database: its kind of system object, and that of each file.
+    std::uint32_t systemObject = 0;
+    std::function<std::uint8_t(const std::u16string& path)> fileKind = {};
 };
 
 struct ObjEnumRequest {
@@ -72,8 +76,9 @@ Rc psBaObjEnum(baProducerCtx& ctx, baSpec& spec);
 // The request that sends them. `path` lies on the drive that it is counted for.
 Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& request);
 
-// The directory, or the file, that the walk of these begins with.
+// The directory, or the file, that the walk of these begins with; and where that lies, if its name is a link.
 Rc placeOf(const VssFiledesc& files, fileSpec_t& place);
+Rc placeToReadOf(const VssFiledesc& files, fileSpec_t& place);
 
 // What the last backup of a component has and this machine has not any more: those of the files that are not
 // there now of which its group has something, as paths. They are told; without SKIPMISSINGSYSWFILES the

@@ -54,6 +54,7 @@ Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {
     now.cgNum = attrib.cgNum;
     now.flags = (now.flags & ~decided) | (attrib.flags & decided);
     now.encrAlg = attrib.encrAlg;
+    now.dep.objFileType = attrib.dep.objFileType;
     if (psIsParvexStubFile(attrib))  // the walk has decided how it goes
         now.dep.dwFileAttributes = attrib.dep.dwFileAttributes;
     now.flags2 |= attrib.flags2 & attribFlag2::realFSInHL;

@@ -178,8 +178,17 @@ Rc FileData::end() {
 }  // namespace
 
 std::unique_ptr<Mechanism> newFileData(DataHandle& object) {
-    if (object.streamFormat || object.rawEncrypted()) return nullptr;
+    const bool isOfService = object.spec.objType & (databaseOf::directory | databaseOf::certificates);
+    if (object.streamFormat || object.rawEncrypted() || (object.reading() && isOfService)) return nullptr;
     return std::make_unique<FileData>(object);
 }
+
+template <std::uint32_t service>
+std::unique_ptr<Mechanism> newServiceData(DataHandle& object) {
+    if (object.reading() && !(object.spec.objType & service)) return nullptr;
+    return std::make_unique<FileData>(object);
+}
+template std::unique_ptr<Mechanism> newServiceData<databaseOf::directory>(DataHandle& object);
+template std::unique_ptr<Mechanism> newServiceData<databaseOf::certificates>(DataHandle& object);
 
 }  // namespace zar

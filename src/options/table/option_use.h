@@ -36,7 +36,7 @@ inline constexpr CommandSet
     holdArchive = 1ULL << 46,  // and release, and activate
 
     exposeLocal = 1ULL << 47, exposeVm = 1ULL << 48, unexpose = 1ULL << 49, grant = 1ULL << 50,
-    grantVm = 1ULL << 51, setPassword = 1ULL << 52;
+    grantVm = 1ULL << 51, setPassword = 1ULL << 52, deleteLocal = 1ULL << 53;
 // clang-format on
 inline constexpr CommandSet nowhere = 0, everywhere = ~CommandSet{0};
 
@@ -60,12 +60,13 @@ inline constexpr CommandSet named =
 inline constexpr CommandSet between = restoreImage | restore | retrieve | queryBackup | queryImage |
                                       queryArchive | deleteArchive | deleteBackup | deleteImage;
 inline constexpr CommandSet dated = restoreMachines | restoreImage | restoreWriter | restoreSystemState |
-                                    restoreAdObjects | restore | queryBackup | queryImage | queryLocal |
+                                    restoreAdObjects | queryAdObjects | restore | queryBackup | queryImage |
+                                    queryLocal |
                                     queryVmBackup | queryWriterBackup | checkVm | exposeVm | deleteBackup |
                                     deleteImage | deleteWriterBackup;
 inline constexpr CommandSet asks = archive | restoreSystemState | restoreAdObjects | deleteArchive |
                                    deleteBackup | deleteFileSpace | deleteImage | deleteVm |
-                                   deleteWriterBackup | expire;
+                                   deleteWriterBackup | deleteLocal | expire;
 }  // namespace optionIn
 
 // Ways on which a command can do its work beside the usual one. An option that does not name one is refused

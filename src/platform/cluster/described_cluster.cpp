@@ -73,7 +73,13 @@ DWORD runFor(const TextPart& text, std::string_view word, std::vector<NamedText>
     std::string said;
     const DWORD error = runCommand({.line = line, .variables = std::move(variables)}, said);
     const auto code = static_cast<DWORD>(std::strtoul(said.c_str(), nullptr, 10));
+    if (error) lastSaid() = said;
     return error && code ? code : error;
+}
+
+std::string& lastSaid() {
+    static thread_local std::string said;
+    return said;
 }
 
 DescribedCluster::DescribedCluster(std::string_view text) {

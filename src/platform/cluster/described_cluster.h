@@ -85,6 +85,8 @@ bool sameName(std::u16string_view one, std::u16string_view other);  // without c
 // Where those look who know an identifier only.
 void nameInRegistry(const ClusterItem& item);
 DWORD runFor(const TextPart& text, std::string_view word, std::vector<NamedText> variables);
+// What the last command that failed on this thread had to say, for people.
+std::string& lastSaid();
 
 // That of the current machine; null without a text.
 DescribedCluster* describedCluster();

@@ -5,7 +5,9 @@
 #include <syslog.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 
 #include "platform/cluster/described_cluster.h"
@@ -14,6 +16,7 @@
 #include "platform/machine.h"
 #include "platform/processes/handles.h"
 #include "platform/security/accounts.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
 
@@ -26,15 +29,29 @@ public:
     const std::u16string machine;
 };
 
-// The cluster's is the only one that may be here.
+// Those of clusters are the only ones that may be here.
 class ClusterServiceHandle : public KernelObject {
 public:
     explicit ClusterServiceHandle(std::u16string machine) : machine(std::move(machine)) {}
     const std::u16string machine;
 };
+class OtherClusterHandle : public KernelObject {};
 
 bool isClusterService(const WCHAR* name) {
     return name && std::u16string_view(name) == u"clussvc";
+}
+
+// That of the other cluster product is a program of root's, where the product has its configuration.
+bool runsOtherCluster(const WCHAR* name) {
+    const char* const home = std::getenv("VCS_HOME");
+    const bool isInstalled = (home && *home) || access("/etc/VRTSvcs/conf/config", F_OK) == 0;
+    if (!name || std::u16string_view(name) != u"had" || !isInstalled) return false;
+    ProgramsNow now;
+    return std::ranges::any_of(now.all(), [](const ProgramsNow::Program& program) {
+        struct stat facts;
+        return program.name == "had" && stat(("/proc/" + program.process).c_str(), &facts) == 0 &&
+               facts.st_uid == 0;
+    });
 }
 
 class EventSource : public KernelObject {
@@ -90,12 +107,18 @@ SC_HANDLE OpenServiceW(SC_HANDLE manager, const WCHAR* name, DWORD) {
     DWORD state = 0;
     if (zar::isClusterService(name) && zar::clusterServiceState(asked->machine.c_str(), state) == 0)
         return zar::openHandle(std::make_shared<zar::ClusterServiceHandle>(asked->machine));
+    if (asked->machine.empty() && zar::runsOtherCluster(name))
+        return zar::openHandle(std::make_shared<zar::OtherClusterHandle>());
     SetLastError(name && *name ? ERROR_SERVICE_DOES_NOT_EXIST : ERROR_INVALID_NAME);
     return nullptr;
 }
 
 BOOL QueryServiceStatus(SC_HANDLE service, SERVICE_STATUS* status) {
     *status = {};
+    if (zar::objectOf<zar::OtherClusterHandle>(service)) {
+        status->dwCurrentState = SERVICE_RUNNING;
+        return TRUE;
+    }
     const auto* const known = zar::objectOf<zar::ClusterServiceHandle>(service);
     if (!known) return FALSE;
     const DWORD error = zar::clusterServiceState(known->machine.c_str(), status->dwCurrentState);

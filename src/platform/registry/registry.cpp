@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <mutex>
 
 #include "platform/errors.h"
@@ -53,9 +54,17 @@ public:
         }
         DWORD error = refresh();
         if (!error) error = change(*root_);
+        // Somebody may yet make out what it had.
+        if (!error && machine && isDamaged_) (void)rename(path_.c_str(), (path_ + "-damaged").c_str());
         if (!error && machine) error = replaceFile(path_, writeRegistry(*root_), 0600);
         if (error || stampOfFile(stamp_)) loaded_ = false;
         return error;
+    }
+
+    // Of this machine, if this process has ever found it so.
+    std::string damagedFile() {
+        const std::lock_guard lock(mutex_);
+        return damagedFile_;
     }
 
 private:
@@ -71,12 +80,16 @@ private:
         if (const DWORD error = stampOfFile(stamp)) return error;
         if (loaded_ && stamp == stamp_) return 0;
         auto root = std::make_unique<RegistryKey>();
+        isDamaged_ = false;
         if (stamp == Stamp()) {
             install(*root, directoryOfMachine());
         } else {
             std::string text;
             if (const DWORD error = readWholeFile(path_, text)) return error;
-            if (!readRegistry(text, *root)) return ERROR_BADDB;
+            isDamaged_ = !readRegistry(text, *root);
+            if (isDamaged_) damagedFile_ = path_;
+            // What stands before the damage counts. Without the rest programs run, and can bring it back.
+            if (isDamaged_) install(*root, directoryOfMachine());
             followMachine(*root);
         }
         root_ = std::move(root);
@@ -175,7 +188,8 @@ private:
     std::mutex mutex_;
     std::string path_;
     Stamp stamp_;
-    bool loaded_ = false;
+    bool loaded_ = false, isDamaged_ = false;
+    std::string damagedFile_;
     pid_t tidiedBy_ = 0;  // the process that looked for half-written files; not one that it forked
     std::unique_ptr<RegistryKey> root_;
 };
@@ -289,6 +303,10 @@ std::optional<std::u16string> registryText(HKEY root, std::u16string_view path, 
     const bool found = RegGetSingleValue(root, std::u16string(path) + u"\\" + std::u16string(name), node);
     if (!found || (node.type != REG_SZ && node.type != REG_EXPAND_SZ)) return std::nullopt;
     return node.text();
+}
+
+std::string damagedRegistry() {
+    return store().damagedFile();
 }
 
 DWORD lookIntoRegistry(const std::function<DWORD(RegistryKey&)>& look) {

@@ -95,6 +95,9 @@ inline bool registryHas(HKEY root, std::u16string_view path) {
     return RegKey(root, path).get();
 }
 
+// The file of this machine's registry, if this process has found it damaged; what can be read of it counts.
+std::string damagedRegistry();
+
 // The text of a value, nothing when it is missing or no text.
 std::optional<std::u16string> registryText(HKEY root, std::u16string_view path, std::u16string_view name);
 

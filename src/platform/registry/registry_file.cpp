@@ -181,20 +181,21 @@ std::string writeRegistry(const RegistryKey& root) {
 }
 
 bool readRegistry(std::string_view text, RegistryKey& root) {
-    if (!text.starts_with(firstLine) || text.back() != '\n') return false;
-    text.remove_prefix(firstLine.size());
-    RegistryKey* key = &root;
+    if (!text.starts_with(firstLine)) return false;
+    bool isWhole = text.ends_with('\n');
+    text = text.substr(firstLine.size(), text.rfind('\n') + 1 - firstLine.size());
+    RegistryKey* key = &root;  // null behind a damaged line: whose value the next one is, nobody knows
     while (!text.empty()) {
         Line line(takePart(text, '\n'));
         if (line.take("key ")) {
             const std::u16string path = line.quoted();
-            if (!line.ok() || !line.atEnd()) return false;
-            key = findKey(root, path, true);
-        } else if (!readValue(line, *key)) {
-            return false;
+            key = line.ok() && line.atEnd() ? findKey(root, path, true) : nullptr;
+        } else if (key && !readValue(line, *key)) {
+            key = nullptr;
         }
+        isWhole = isWhole && key;
     }
-    return true;
+    return isWhole;
 }
 
 RegistryKey* findKey(RegistryKey& root, std::u16string_view path, bool make) {

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/registry/product_keys.h"
 #include "platform/registry/registry_file.h"
 #include "platform/registry/registry_merge.h"
 #include "platform/test_machine.h"
@@ -126,21 +127,29 @@ TEST(Registry, fileIsForItsOwnerAndReadsBackWhatItHolds) {
     ASSERT_NE(findKey(root, u"HKEY_LOCAL_MACHINE\\software\\U0041\\\xD800LONE\"Q", false), nullptr) << text;
 }
 
-TEST(Registry, aDamagedFileIsReportedAndLeftAlone) {
+TEST(Registry, whatCanBeReadOfADamagedFileCounts) {
     TestMachine machine;
     const std::string path = machine.machine().file("registry");
     for (const std::string_view damage :
          {"", "x", "zar registry 1\nkey \"a", "zar registry 1\nkey \"a\"\n\"v\" = 3 0g\n",
           "zar registry 1\n\"v\" = text \"\\u12\"\n", "zar registry 1\n\"v\" = number 99999999999\n"}) {
         ASSERT_EQ(replaceFile(path, damage), 0u);
-        HKEY key = nullptr;
-        DWORD error = 0;
-        EXPECT_FALSE(RegCreatePathEx(HKEY_LOCAL_MACHINE, u"SOFTWARE\\X", key, error)) << damage;
-        EXPECT_EQ(error, ERROR_BADDB) << damage;
+        EXPECT_TRUE(registryHas(HKEY_LOCAL_MACHINE, ZAR_PRODUCT_KEY u"\\BackupClient")) << damage;
+        EXPECT_EQ(damagedRegistry(), path);
         std::string after;
         readWholeFile(path, after);
+        EXPECT_EQ(after, damage);  // who only reads leaves it alone
+        RegCloseKey(create(u"SOFTWARE\\X"));
+        readWholeFile(path + "-damaged", after);
         EXPECT_EQ(after, damage);
     }
+    const std::string key = "key \"HKEY_LOCAL_MACHINE\\\\";
+    ASSERT_EQ(replaceFile(path, "zar registry 1\n" + key + "A\"\n\"v\" = number 1\n" + key + "B\n\"v\" = number 2\n" +
+                                    key + "C\"\n\"v\" = number 3\n\"w\" = te"),
+              0u);
+    EXPECT_TRUE(registryHas(HKEY_LOCAL_MACHINE, u"A"));
+    EXPECT_FALSE(registryHas(HKEY_LOCAL_MACHINE, u"B"));
+    EXPECT_TRUE(registryHas(HKEY_LOCAL_MACHINE, u"C"));
 }
 
 // A process of its own that writes numbered values until it is done or killed.

@@ -17,6 +17,7 @@
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/snapshots/their_files.h"
+#include "platform/text/error_texts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
@@ -141,6 +142,20 @@ DWORD bringBack(RestoreRecord& record) {
     return error;
 }
 
+// What keeps the files of a restore from their places.
+std::string inTheWayOf(const std::vector<RestoreRecord::Place>& places, DWORD error) {
+    for (const RestoreRecord::Place& place : places) {
+        struct stat facts;
+        if (stat(place.path.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) != place.isFolder)
+            return place.path + (place.isFolder ? " is no folder: move it away, and a folder takes its place."
+                                                : " is a folder: move it away, and the file takes its place.");
+        for (const MountedFileSystem& mount : mountsOf(place.path))
+            if (mount.directory.size() > place.path.size() && isBelow(mount.directory, place.path))
+                return mount.directory + " is a disk of its own: unmount it while what it lies in comes back.";
+    }
+    return "What is in " + places.front().path + " can't make room: " + std::string(errorText(error)) + ".";
+}
+
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
 // right: they stay, and what was there before is his to delete.
 DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
@@ -190,8 +205,8 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
 
 }  // namespace
 
-ComponentRestore::ComponentRestore(std::unique_ptr<Writer> writer, std::vector<Place> places)
-    : writer_(std::move(writer)), places_(std::move(places)) {
+ComponentRestore::ComponentRestore(std::unique_ptr<Writer> writer, std::vector<Place> places, TextPart facts)
+    : writer_(std::move(writer)), places_(std::move(places)), facts_(std::move(facts)) {
     for (std::size_t i = 0, count = places_.size(); i < count; ++i) {
         const Place place = places_[i];
         if (!writer_ || place.isFolder) continue;
@@ -231,8 +246,9 @@ DWORD ComponentRestore::takeOver() {
 
 // Whatever component of the writer lies there now, and under whatever name.
 DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
-    const std::vector<Component> users =
-        writer_ ? usersOf(*writer_, record_.places) : std::vector<Component>();
+    std::vector<Component> users = writer_ ? usersOf(*writer_, record_.places) : std::vector<Component>();
+    for (Component& user : users)
+        for (const NamedText& fact : facts_.values()) user.text.set(fact.word, fact.value);
     if (writer_ && writer_->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     if (writer_ && writer_->listsRunning())
         for (const Component& user : users)
@@ -263,7 +279,10 @@ DWORD ComponentRestore::begin(const std::stop_token& stop) {
     begun_ = true;
     if (const DWORD error = takeOver()) return error;
     if (const DWORD error = stopUsers(stop)) return error;
-    if (const DWORD error = record_.putAside()) return error;
+    if (const DWORD error = record_.putAside()) {
+        noticeOnce(inTheWayOf(record_.places, error));
+        return error;
+    }
     // Who is not root could not enter, either. The system's own folders are others' at any moment.
     const bool isClosed = writer_ && writer_->usage() == WriterUsage::userData && geteuid() == 0;
     if (isClosed) record_.noteModes();

@@ -31,8 +31,8 @@ public:
         std::string from, to;  // where it was, and where it goes: the same path, or another
         bool isFolder = true;
     };
-    // Without a writer nobody works with the files.
-    ComponentRestore(std::unique_ptr<Writer> writer, std::vector<Place> places);
+    // Without a writer nobody works with the files. `facts` are values for its commands beside its own.
+    ComponentRestore(std::unique_ptr<Writer> writer, std::vector<Place> places, TextPart facts = {});
     ~ComponentRestore();
 
     // ERROR_BUSY when nobody can stop who works with the files, ERROR_LOCK_VIOLATION during another restore.
@@ -50,6 +50,7 @@ private:
 
     const std::unique_ptr<Writer> writer_;
     std::vector<Place> places_;
+    const TextPart facts_;
     PlaceLocks locks_;
     RestoreRecord record_;
     std::vector<TextPart> stopped_;  // of what the record names

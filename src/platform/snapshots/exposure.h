@@ -13,8 +13,12 @@ namespace zar {
 // is seen or nothing: `missing` is the live directory of the part that can't be.
 DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::u16string_view at,
                       std::u16string* missing = nullptr);
-// The directory goes, too.
+// Each snapshot of a set by itself: "JQT-vol-1", "JQT-vol-2" and so on in the directory.
+DWORD exposeSet(const SetRecord& record, std::u16string_view at, std::u16string* missing = nullptr);
+// The directory goes, too, when it was made for that.
 DWORD unexposeSnapshots(std::u16string_view at);
+// The same where somebody has unmounted it already.
+DWORD forgetExposurePlace(std::u16string_view at);
 
 // Whether anything is seen there.
 bool isExposed(std::u16string_view at);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <new>
+#include <ranges>
 #include <thread>
 
 #include "platform/errors.h"
@@ -66,7 +67,8 @@ DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& bu
         root_ = Descriptor(::open(spot.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!root_.open()) return failed();
         table_ = Descriptor(::open("/proc/thread-self/ns/mnt", O_RDONLY | O_CLOEXEC));
-        return table_.open() ? 0 : failed();
+        if (!table_.open()) return failed();
+        return 0;
     });
 }
 

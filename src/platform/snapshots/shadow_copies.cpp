@@ -49,6 +49,26 @@ VssFiledesc describe(const std::string& file) {
     return VssFiledesc::oneFile(path);
 }
 
+// "/srv/db/*.tmp": no name that something has.
+VssFiledesc describeWorthless(const std::string& file) {
+    const std::size_t last = file.rfind('/') + 1;
+    std::error_code error;
+    if (last == 0 || file.find_first_of("*?", last) == file.npos || std::filesystem::exists(file, error))
+        return describe(file);
+    return {pathMap().toWindows(file.substr(0, std::max<std::size_t>(last - 1, 1))),
+            toUtf16(file.substr(last)), false};
+}
+
+// "since" names what an incremental backup needs, "differs" what a differential one does; without a word it is
+// all of the component.
+std::uint32_t backupTypesOf(const Component& component, const std::string& file) {
+    const auto isNeeded = [&](std::string_view word) {
+        const std::vector<std::string> needed = component.text.all(word);
+        return needed.empty() || std::ranges::any_of(needed, [&](const auto& one) { return isBelow(file, one); });
+    };
+    return 1U | (isNeeded("differs") ? 2U : 0) | (isNeeded("since") ? 4U | 8U : 0);
+}
+
 VSS_COMPONENTINFO describe(const Component& component) {
     VSS_COMPONENTINFO info;
     info.type = component.isCopied ? VSS_CT_DATABASE : VSS_CT_FILEGROUP;
@@ -57,7 +77,12 @@ VSS_COMPONENTINFO describe(const Component& component) {
     std::ranges::replace(info.logicalPath, u'/', u'\\');
     info.caption = toUtf16(component.caption);
     std::vector<VssFiledesc>& files = component.isCopied ? info.databaseFiles : info.files;
-    for (const std::string& file : component.files) files.push_back(describe(file));
+    for (std::size_t i = 0; i < component.files.size(); ++i) {
+        const std::string &file = component.files[i], &name = i < component.names.size() ? component.names[i] : file;
+        files.push_back(describe(name));
+        if (name != file) files.back().alternate = pathMap().toWindows(file);
+        files.back().backupTypes = backupTypesOf(component, name);
+    }
     return info;
 }
 
@@ -76,7 +101,7 @@ Answer ask(Writer& writer, const Wanted& wanted) {
     for (const Component& component : writer.components(wanted)) {
         metadata.components.push_back(describe(component));
         for (const std::string& file : component.text.all("without"))
-            metadata.excludeFiles.push_back(describe(file));
+            metadata.excludeFiles.push_back(describeWorthless(file));
     }
     const DWORD error = writer.error();
     answer.status = {metadata.instanceId, metadata.writerId, metadata.writerName,
@@ -151,7 +176,7 @@ struct KeptSnapshot {
     SetRecord set;
     std::size_t volume = 0;
 
-    GUID id() const { return idOf("snapshot", set.id + set.volumes[volume].volume); }
+    GUID id() const { return snapshotIdOf(set.id, set.volumes[volume].volume); }
     VSS_SNAPSHOT_PROP properties() const {
         const VolumeRecord& one = set.volumes[volume];
         const auto made =
@@ -298,7 +323,7 @@ public:
         const XmlElement* const component = find(writerId, logicalPath, componentName);
         if (!component) return VSS_E_OBJECT_NOT_FOUND;
         std::erase_if(restored_, [&](const Restored& one) { return one.component == component; });
-        if (selected) restored_.push_back({component, std::string(component->get("writerId")), {}, false});
+        if (selected) restored_.push_back({component, std::string(component->get("writerId")), {}, {}, false});
         return S_OK;
     }
     HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
@@ -311,6 +336,25 @@ public:
         if (from.error() || to.error()) return E_INVALIDARG;
         restored->places.push_back({std::string(from.view()), std::string(to.view()), file.isFolder()});
         return S_OK;
+    }
+    HRESULT SetRestoreOptions(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                              std::u16string_view componentName, std::u16string_view options) override {
+        return tell(writerId, logicalPath, componentName, "options", toUtf8(options));
+    }
+    HRESULT SetAdditionalRestores(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                                  std::u16string_view componentName, bool more) override {
+        return tell(writerId, logicalPath, componentName, "more", more ? "yes" : "no");
+    }
+    HRESULT AddRestoreSubcomponent(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                                   std::u16string_view componentName, std::u16string_view partPath,
+                                   std::u16string_view partName) override {
+        std::string part = toUtf8(partPath) + (partPath.empty() ? "" : "/") + toUtf8(partName);
+        std::ranges::replace(part, '\\', '/');
+        return tell(writerId, logicalPath, componentName, "part", part);
+    }
+    HRESULT SetAuthoritativeRestore(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                                    std::u16string_view componentName, bool authoritative) override {
+        return tell(writerId, logicalPath, componentName, "authoritative", authoritative ? "yes" : "no");
     }
     HRESULT SetFileRestoreStatus(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
                                  std::u16string_view componentName, VSS_FILE_RESTORE_STATUS status) override {
@@ -331,9 +375,14 @@ public:
     HRESULT PreRestore(VssAsyncPtr& async) override {
         // Those of one writer belong together: all come back, or none.
         std::map<std::string, std::vector<ComponentRestore::Place>> places;
-        for (Restored& one : restored_) std::ranges::move(one.places, std::back_inserter(places[one.writer]));
+        std::map<std::string, TextPart> facts;
+        for (Restored& one : restored_) {
+            std::ranges::move(one.places, std::back_inserter(places[one.writer]));
+            for (const NamedText& fact : one.facts.values()) facts[one.writer].set(fact.word, fact.value);
+        }
         for (auto& [writer, all] : places)
-            works_[writer] = std::make_shared<ComponentRestore>(writerOf(writer), std::move(all));
+            works_[writer] =
+                std::make_shared<ComponentRestore>(writerOf(writer), std::move(all), facts[writer]);
         async = std::make_shared<Async>([works = works_](const std::stop_token& stop) {
             for (const auto& [writer, work] : works)
                 if (const DWORD error = work->begin(stop))
@@ -481,8 +530,16 @@ private:
         const XmlElement* component;  // null: it goes with the others
         std::string writer;
         std::vector<ComponentRestore::Place> places;
+        TextPart facts;  // for its writer's commands
         bool succeeded = false;
     };
+    HRESULT tell(const GUID& writerId, std::u16string_view path, std::u16string_view name,
+                 std::string_view word, std::string_view value) {
+        Restored* const restored = findRestored(writerId, path, name);
+        if (!restored) return VSS_E_OBJECT_NOT_FOUND;
+        restored->facts.set(word, value);
+        return S_OK;
+    }
     Restored* findRestored(const GUID& writerId, std::u16string_view path, std::u16string_view name) {
         const auto one = std::ranges::find(restored_, find(writerId, path, name), &Restored::component);
         return one == restored_.end() ? nullptr : &*one;
@@ -540,17 +597,14 @@ private:
 // --- A writer's document ---
 
 void add(XmlElement& component, std::string_view kind, const std::vector<VssFiledesc>& files) {
-    for (const VssFiledesc& one : files)
-        component.add(kind)
-            .set("path", one.path)
-            .set("filespec", one.filespec)
-            .set("recursive", one.recursive ? "yes" : "no");
-}
-
-void take(const XmlElement& element, std::string_view kind, std::vector<VssFiledesc>& files) {
-    if (element.name == kind)
-        files.push_back(
-            {element.getWide("path"), element.getWide("filespec"), element.get("recursive") == "yes"});
+    for (const VssFiledesc& one : files) {
+        XmlElement& element = component.add(kind)
+                                  .set("path", one.path)
+                                  .set("filespec", one.filespec)
+                                  .set("recursive", one.recursive ? "yes" : "no");
+        if (one.backupTypes != 15) element.set("backupTypes", std::to_string(one.backupTypes));
+        if (!one.alternate.empty()) element.set("alternatePath", one.alternate);
+    }
 }
 
 template <class Number>
@@ -558,7 +612,19 @@ Number numberOf(std::string_view text) {
     return static_cast<Number>(std::strtoul(std::string(text).c_str(), nullptr, 10));
 }
 
+void take(const XmlElement& element, std::string_view kind, std::vector<VssFiledesc>& files) {
+    if (element.name == kind)
+        files.push_back(
+            {element.getWide("path"), element.getWide("filespec"), element.get("recursive") == "yes",
+             element.get("backupTypes").empty() ? 15 : numberOf<std::uint32_t>(element.get("backupTypes")),
+             element.getWide("alternatePath")});
+}
+
 }  // namespace
+
+GUID snapshotIdOf(std::string_view set, std::string_view volume) {
+    return idOf("snapshot", std::string(set).append(volume));
+}
 
 GUID providerIdOf(std::string_view maker) {
     return maker.empty() || maker == "btrfs" ? systemProvider : idOf("provider", maker);

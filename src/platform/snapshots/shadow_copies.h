@@ -167,6 +167,20 @@ public:
     virtual HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE type,
                                  std::u16string_view logicalPath, std::u16string_view componentName,
                                  const VssFiledesc& file, std::u16string_view path) = 0;
+    // What its writer is to know: words of the person who restores; that more of the same backup follows; a
+    // part of another component that comes back with this one; that this state is the one that counts.
+    virtual HRESULT SetRestoreOptions(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                      std::u16string_view logicalPath, std::u16string_view componentName,
+                                      std::u16string_view options) = 0;
+    virtual HRESULT SetAdditionalRestores(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                          std::u16string_view logicalPath, std::u16string_view componentName,
+                                          bool more) = 0;
+    virtual HRESULT AddRestoreSubcomponent(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                           std::u16string_view logicalPath, std::u16string_view componentName,
+                                           std::u16string_view partPath, std::u16string_view partName) = 0;
+    virtual HRESULT SetAuthoritativeRestore(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                            std::u16string_view logicalPath,
+                                            std::u16string_view componentName, bool authoritative) = 0;
     virtual HRESULT SetFileRestoreStatus(const GUID& writerId, VSS_COMPONENT_TYPE type,
                                          std::u16string_view logicalPath, std::u16string_view componentName,
                                          VSS_FILE_RESTORE_STATUS status) = 0;
@@ -208,5 +222,7 @@ namespace zar {
 inline constexpr GUID systemProvider{
     0xb5946137, 0x7b9f, 0x4925, {0xaf, 0x80, 0x51, 0xab, 0xd6, 0x0b, 0x20, 0xd5}};
 GUID providerIdOf(std::string_view maker);
+// By which a snapshot is known: that of a volume ("C:") in a kept set.
+GUID snapshotIdOf(std::string_view set, std::string_view volume);
 
 }  // namespace zar

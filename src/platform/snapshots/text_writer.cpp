@@ -1,6 +1,7 @@
 #include "platform/snapshots/text_writer.h"
 
 #include <fcntl.h>
+#include <fnmatch.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -141,7 +142,7 @@ std::vector<std::string> processesOf(std::string_view names, const std::vector<s
 std::vector<NamedText> variablesOf(const Component& component) {
     std::vector<NamedText> variables;
     for (const NamedText& one : component.text.values()) {
-        if (one.word == programLock || one.word == container || one.word == namesThere) continue;
+        if (one.word.find(' ') != one.word.npos) continue;  // a note of ours
         const std::string name = asciiUpper(one.word);
         // The component's own stands before that of all.
         const auto known = std::ranges::find(variables, name, &NamedText::word);
@@ -159,6 +160,28 @@ bool isFileOrNothing(const std::string& path, uid_t user) {
     struct stat facts;
     if (!found.open()) return errno == ENOENT;
     return fstat(found.number(), &facts) == 0 && !S_ISDIR(facts.st_mode) && facts.st_uid == user;
+}
+
+// What a line of a text names: itself, or what is there now of a pattern in its folder.
+std::vector<std::string> namedBy(const std::string& line) {
+    const std::size_t last = line.rfind('/') + 1;
+    if (last == 0 || line.find_first_of("*?", last) == line.npos || lookFor(line).open()) return {line};
+    std::string pattern;
+    for (const char c : line.substr(last)) pattern += std::string(c == '[' || c == '\\' ? "\\" : "") + c;
+    std::vector<std::string> found;
+    std::error_code error;
+    for (const std::string& name : namesIn(line.substr(0, last), error))
+        if (fnmatch(pattern.c_str(), name.c_str(), 0) == 0) found.push_back(line.substr(0, last) + name);
+    std::ranges::sort(found);
+    return found;
+}
+
+// Where a link leads to what a writer names.
+std::string behindLink(const std::string& path) {
+    std::error_code error;
+    if (!std::filesystem::is_symlink(path, error)) return path;
+    const std::filesystem::path real = std::filesystem::canonical(path, error);
+    return error ? path : real.string();
 }
 
 std::string linesOf(const std::vector<std::string>& texts) {
@@ -212,15 +235,39 @@ Component TextWriter::componentOf(const TextPart& part) const {
         component.path = component.name.substr(0, slash);
         component.name.erase(0, slash + 1);
     }
-    component.files = part.all("files");
-    std::erase_if(component.files, [&](const std::string& file) {
-        return isOfOwners() ? !lookFor(file).open() : access(file.c_str(), F_OK) != 0;
-    });
-    component.text = part;
+    if (isOfOwners()) {
+        component.files = part.all("files");
+        std::erase_if(component.files, [](const std::string& file) { return !lookFor(file).open(); });
+        component.text = part;
+    } else {
+        takeFiles(part, component);
+    }
     component.momentIsEnough = part.get("moment") == "enough";
     component.isCopied = !wordOf(component, "copy").empty() || !wordOf(component, "hold").empty();
     component.caption = part.get("caption");
     return component;
+}
+
+// Commands get the files as they lie here. Those that are missing stay in the text.
+void TextWriter::takeFiles(const TextPart& part, Component& component) const {
+    const bool isOfSystem = usage() == WriterUsage::bootableSystemState;  // its links are what it consists of
+    for (const NamedText& one : part.values()) {
+        const bool isFiles = one.word == "files";
+        if (!isFiles && one.word != "without") {
+            component.text.set(one.word, one.value);
+            continue;
+        }
+        const std::vector<std::string> all = namedBy(one.value);
+        if (!isFiles && std::ranges::find(all, one.value) == all.end())
+            component.text.set(one.word, one.value);  // for what comes until the files are read
+        for (const std::string& name : all) {
+            const std::string path = isFiles && !isOfSystem ? behindLink(name) : name;
+            component.text.set(one.word, path);
+            if (!isFiles || access(path.c_str(), F_OK) != 0) continue;
+            component.files.push_back(path);
+            component.names.push_back(name);
+        }
+    }
 }
 
 std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const {

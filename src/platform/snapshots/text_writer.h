@@ -12,8 +12,12 @@
 //     service   shop                        the machine's service whose name begins so stops and starts it,
 //                                           if one runs the PROCESS that is listed
 //     component stock                       a part that begins one, "group/name" too
-//     files     /srv/shop/stock             files or folders, as many lines as there are
-//     without   /srv/shop/stock/lock        files that are worth nothing in a backup
+//     files     /srv/shop/stock             files or folders, as many lines as there are; in a folder also
+//                                           a pattern: /srv/shop/logs/*.log
+//     without   /srv/shop/stock/lock        files that are worth nothing in a backup, or a pattern
+//     since     /srv/shop/stock/logs        of the files those that an incremental backup reads; the others stay
+//                                           as the backup before has them
+//     differs   /srv/shop/stock/logs        the same for a differential one
 //     touched   /srv/shop/stock/state       files and folders that its program changes whenever it tries to
 //                                           start: who has worked with the others has changed more
 //     list      shopctl parts               or a command that prints the values of such parts, in lines as
@@ -30,6 +34,8 @@
 //     saved     shopctl forget-logs         once after a backup: PARTS are the components that are safe now
 //     stop      shopctl stop                before its files are restored; `start` goes on afterwards
 //     start     shopctl start
+//                                           OPTIONS, MORE, PART and AUTHORITATIVE tell what whoever restores has
+//                                           said: more of the same backup follows, this state counts
 //     moved     shopctl relocate            when they were restored to other places: from FILES to PLACES
 //
 // Commands stand in the text itself: what is listed is never one. They find each value of their component in
@@ -92,6 +98,7 @@ private:
                std::vector<TextPart>& found) const;
     bool takeListed(ProgramsNow& programs, const TextPart& listed, const Asked& asked, TextPart& part) const;
     Component componentOf(const TextPart& part) const;
+    void takeFiles(const TextPart& part, Component& component) const;
     // What the text itself says for a component.
     std::string_view wordOf(const Component& component, std::string_view word) const;
     std::string userOf(const Component& component) const;

@@ -10,6 +10,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/snapshots/disk_texts.h"
+#include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
 
@@ -400,15 +401,44 @@ static bool isTrusted(const Descriptor& text) {
            (facts.st_mode & (self == 0 ? 022 : 002)) == 0;
 }
 
+constexpr std::string_view wordsOfWriters[] = {
+    "writer", "usage", "needs",  "runs", "lies",  "as",    "service", "component", "files", "without", "touched",
+    "list",   "within", "moment", "hold", "copy", "check", "saved",   "stop",      "start", "moved",   "caption",
+    "since",  "differs"};
+
+// What nobody reads was meant to be something else, and a database would be without it each night.
+static void tellUnknownWords(Machine& machine, const std::string& path, const std::string& text) {
+    for (const TextPart& part : readText(text, {"component"}))
+        for (const auto& [word, value] : part.values()) {
+            const std::string name = asciiUpper(word);
+            const bool isUsed = text.find('$' + name) != text.npos || text.find("${" + name) != text.npos;
+            if (!word.empty() && !isUsed &&
+                std::ranges::find(wordsOfWriters, word) == std::end(wordsOfWriters))
+                machine.noticeOnce(toUtf16(path + ": the word \"" + word +
+                                           "\" means nothing there, and no command of the text uses it. What "
+                                           "it says is passed over."));
+        }
+}
+
 std::vector<std::string> textsOf(std::string_view kind) {
     std::vector<std::string> texts;
+    std::size_t ours = 0;  // which make room for others of their names
     const auto take = [&](std::string text) {
         const std::string title = titleOf(text);
-        if (!title.starts_with(std::string(kind) + " ")) return;
-        std::erase_if(texts, [&](const std::string& other) { return titleOf(other) == title; });
+        if (!title.starts_with(std::string(kind) + " ")) return false;
+        // Writers are asked, all that there are; of anything else one text says what counts.
+        const auto last = kind == "writer" ? texts.begin() + static_cast<std::ptrdiff_t>(ours) : texts.end();
+        const auto former =
+            std::find_if(texts.begin(), last, [&](const std::string& one) { return titleOf(one) == title; });
+        if (former != last) {
+            ours -= static_cast<std::size_t>(former - texts.begin()) < ours;
+            texts.erase(former);
+        }
         texts.push_back(std::move(text));
+        return true;
     };
     for (const std::string_view text : builtIn) take(std::string(text));
+    ours = texts.size();
     Machine* const machine = current<Machine>();
     if (!machine) return texts;
     std::error_code missing;
@@ -424,7 +454,8 @@ std::vector<std::string> textsOf(std::string_view kind) {
                 toUtf16(outside + '/' + file + " does not count, for others could change it."));
             continue;
         }
-        if (readWholeFile(opened.path(), text) == 0) take(std::move(text));
+        if (readWholeFile(opened.path(), text) == 0 && take(text) && kind == "writer")
+            tellUnknownWords(*machine, outside + '/' + file, text);
     }
     return texts;
 }

@@ -44,7 +44,7 @@ std::vector<TextPart> readList(std::string_view printed, std::string_view partWo
 
 // Built-in texts of a kind ("provider"), and those of the directory `outside` in the machine's,
 // which replace ours of the same name; there only those that nobody else can write. The first word of a text
-// is its kind, with its name.
+// is its kind, with its name. Of two there with one name the last counts, but for writers, who may share one.
 std::vector<std::string> textsOf(std::string_view kind);
 
 }  // namespace zar

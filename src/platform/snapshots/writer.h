@@ -25,6 +25,8 @@ struct Component {
     std::string caption = {};        // for people, where the name is not enough
     bool isCopied = true;            // when its files are not kept as they were at one moment
     TextPart text = {};              // all that its writer's commands are given
+    // What the writer calls each of the files, where links lead to some of them; else empty.
+    std::vector<std::string> names = {};
 };
 
 // Files of a component that a snapshot shows in the place of the live ones.

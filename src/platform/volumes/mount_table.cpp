@@ -256,4 +256,11 @@ std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number) {
     return std::nullopt;
 }
 
+std::string folderOfDevice(const std::string& device) {
+    struct stat facts;
+    if (stat(device.c_str(), &facts) != 0 || !S_ISBLK(facts.st_mode)) return {};
+    const std::optional<MountedFileSystem> mount = mountOfDevice(facts.st_rdev);
+    return !mount ? std::string() : mount->directory.empty() ? "/" : mount->directory;
+}
+
 }  // namespace zar

@@ -50,6 +50,9 @@ bool isMountedInItself(const std::string& directory);
 // The block device that is mounted in a directory, "/dev/sda1"; empty for other directories.
 std::string deviceMountedAt(const std::string& directory);
 
+// Where a block device is mounted; empty for what is none, or is not.
+std::string folderOfDevice(const std::string& device);
+
 // What is mounted of a block device, by its device number.
 std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number);
 

@@ -306,7 +306,7 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
         return rc::success;
     };
     const std::vector<std::u16string> operands = operandsOf(line);
-    const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session, operands); });
+    const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session); });
     if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up
     for (const SavedComponents::Saved& one : saved.all())
         for (const std::u16string& operand : operands) {

@@ -408,8 +408,9 @@ constexpr Command table[] = {
     {"query adobjects", "[OBJECT]", in::queryAdObjects,
      "Lists the objects that were deleted from the domain, on its domain controller.\n"
      "  -detail                those that it has now, with all that is in them, and all their attributes\n"
+     "  -pitdate=DATE -pittime=TIME   what the last backup before that has of the domain\n"
      "  zarc query adobjects \"cn=anna*\"\n",
-     queryDirectoryObjects},
+     queryDirectoryObjects, true},
     {"query systemstate", "", in::querySystemState,
      "Shows the backups of the system state, and what it consists of on this machine.\n"
      "  -inactive              older backups, too\n",
@@ -489,6 +490,11 @@ constexpr Command table[] = {
      "  -deltype=inactive      only older ones\n"
      "  zarc delete image /dev/sdb1\n",
      deleteImage},
+    {"delete local", "NUMBER|FOLDER...", in::deleteLocal,
+     "Removes versions that this machine keeps: one by its number, or all of a folder.\n"
+     "  -noprompt              without asking\n"
+     "  zarc delete local 2\n",
+     deleteLocal},
     {"delete vm", "MACHINE...", in::deleteVm,
      "Removes all backups of virtual machines from the server. The machines themselves stay.\n"
      "  -noprompt              without asking\n",

@@ -50,7 +50,7 @@ CommandFunction backUp, backUpSelected, backUpImage, backUpLocally, backUpMachin
     backUpSystemState, backUpWriter, archiveFiles, makeBackupSet;
 CommandFunction restore, restoreImage, restoreMachine, restoreGroup, restoreSystemState,
     restoreDirectoryObjects, restoreWriter, restoreBackupSet, retrieve, restartRestore, cancelRestore;
-CommandFunction deleteArchive, deleteBackup, deleteImage, deleteVm, deleteFileSpace, deleteWriterBackup,
+CommandFunction deleteArchive, deleteBackup, deleteImage, deleteLocal, deleteVm, deleteFileSpace, deleteWriterBackup,
     expire, holdArchive, releaseArchive, activateArchive;
 CommandFunction check, checkMachines, scanMachines, exposeForeign, exposeMachine, exposeLocal, unexpose,
     grantMachine, grantAccess, revokeAccess, setPassword, deletePassword, traceProcess;

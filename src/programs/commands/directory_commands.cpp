@@ -1,13 +1,21 @@
 // Single objects of the domain that this machine controls.
+#include <functional>
+
 #include "backup/staging.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
+#include "programs/known_stores.h"
+#include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "restore/codes.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "sysstate/codes.h"
 #include "sysstate/directory/object_restore.h"
 
@@ -22,8 +30,20 @@ Rc connect(Console& console, ADAdaptor& domain) {
     return rc;
 }
 
-// The directory as the newest backup of the system state has it. None is no failure.
-Rc findCopy(Client& client, Console& console, const CommandLine& line, SavedDirectory& copy, bool& isThere) {
+// Backups of one's own may not have begun.
+bool hasBackups() {
+    const Options options = optGetCurrentOptions();
+    const std::string folder = typedPathOf(options->storage);
+    return options->commMethod != CommMethod::tsMem || KnownStores::look(folder) != rc::notFound ||
+           KnownStores(homeDirectory()).has(folder);
+}
+
+// The directory as the newest backup of the system state has it, in a folder that is there for `read` alone. None
+// is no failure.
+Rc readCopy(Client& client, Console& console, const CommandLine& line, bool& isThere,
+            const std::function<Rc(const std::u16string& exported)>& read) {
+    isThere = false;
+    if (!hasBackups()) return {};
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     SystemStateRestore restore(session);
@@ -31,47 +51,74 @@ Rc findCopy(Client& client, Console& console, const CommandLine& line, SavedDire
     if (const Rc rc = restore.find({u"ACTIVEDIRECTORY"}, line.options.pitDate, unknown); rc.failed())
         return rc == rc::notFound ? rc::success : rc;
     Rc rc = baGetStagingDirectory(u"directory", StagingOf::process, CleanUp::yes, folder);
-    if (rc.ok()) rc = bringSystemState(client, console, session, folder, restore);
-    while (folder.ends_with(u'\\')) folder.pop_back();
-    if (rc.ok()) rc = readExported(folder + u"\\velk.sys\\ACTIVEDIRECTORY", copy);
-    static_cast<void>(baGetStagingDirectory(u"directory", StagingOf::process, CleanUp::yes, folder));
-    isThere = rc.ok();
-    if (rc.ok()) console.say("As it was on " + dateToString(restore.version().begun) + ":");
+    if (rc.failed()) return rc;
+    rc = bringSystemState(client, console, session, folder, restore);
+    if (rc.ok()) {
+        isThere = true;
+        console.say("As it was on " + dateToString(restore.version().begun) + ":");
+        rc = read(folder + u"\\velk.sys\\ACTIVEDIRECTORY");
+    }
+    const Rc released = baReleaseStagingDirectory(folder);  // it has everybody's passwords
+    return rc.ok() ? released : rc;
+}
+
+void show(Console& console, const std::vector<ADSObject>& objects) {
+    for (const ADSObject& object : objects) {
+        console.say(toUtf8(object.objectName));
+        for (const ADSAttribute& attribute : object.attributes)
+            for (const std::string& value : attribute.values)
+                console.say("    " + attribute.name + ": " + value);
+    }
+}
+
+void showNames(Console& console, std::string_view when, const std::vector<ADSObject>& objects) {
+    console.say(formatNarrow("%-19s  %s", when, "Object"));
+    for (const ADSObject& object : objects)
+        console.say(formatNarrow("%-19s  %s", dateToString(object.whenChanged), object.objectName));
+}
+
+// Those that the domain has now, or else has deleted.
+Rc showObjects(Console& console, ADAdaptor& domain, const std::u16string& typed) {
+    std::vector<ADSObject> found;
+    Rc rc = domain.EnumerateAD(typed.empty() ? domain.domainDN() : typed, found);
+    if (rc == rc::directoryObjectMissing) rc = domain.EnumerateDeletedObjects(typed, found);
+    if (rc == rc::directoryObjectMissing)
+        console.failMissing("The domain has no object " + toUtf8(typed) + ", and has deleted none lately.");
+    for (ADSObject& object : found)
+        if (rc.ok()) rc = domain.GetObjectAttributes(object.distinguishedName, object.attributes);
+    if (rc.ok()) show(console, found);
     return rc;
 }
 
 }  // namespace
 
-static Rc showLiveObjects(Console& console, ADAdaptor& domain, const std::string& typed) {
-    std::vector<ADSObject> found;
-    Rc rc = domain.EnumerateAD(typed.empty() ? domain.domainDN() : toUtf16(typed), found);
-    if (rc == rc::directoryObjectMissing) console.failMissing("The domain has no object " + typed + ".");
-    for (const ADSObject& object : found) {
-        std::vector<ADAdaptor::Attribute> attributes;
-        if (rc = domain.GetObjectAttributes(object.distinguishedName, attributes); rc.failed()) return rc;
-        console.say(toUtf8(object.objectName));
-        for (const ADAdaptor::Attribute& attribute : attributes)
-            for (const std::string& value : attribute.values)
-                console.say("    " + attribute.name + ": " + value);
+Rc queryDirectoryObjects(Client& client, Console& console, const CommandLine& line) {
+    const std::u16string typed = line.operands.empty() ? u"" : toUtf16(line.operands.front());
+    const bool isWhole = line.options.has(u"DETAIL");
+    if (line.options.pitDate) {
+        std::vector<ADSObject> found;
+        bool isThere = false;
+        const Rc rc = readCopy(client, console, line, isThere, [&](const std::u16string& exported) {
+            return adEnumerateObjects(typed.empty() ? u"(objectClass=*)" : typed, exported, found);
+        });
+        if (rc == rc::directoryObjectMissing)
+            console.failMissing("The domain had no object " + toUtf8(typed) + ".");
+        else if (rc.ok() && !isThere)
+            return console.refuseMissing("There is no backup of the domain" +
+                                         noneUntilThen(line.options, "query systemstate"));
+        if (rc.failed()) return rc;
+        isWhole ? show(console, found) : showNames(console, "Changed", found);
+        return rc;
     }
-    return rc;
-}
-
-Rc queryDirectoryObjects(Client&, Console& console, const CommandLine& line) {
     ADAdaptor domain;
     if (const Rc rc = connect(console, domain); rc.failed()) return rc;
-    if (line.options.has(u"DETAIL"))
-        return showLiveObjects(console, domain, line.operands.empty() ? "" : line.operands.front());
+    if (isWhole) return showObjects(console, domain, typed);
     std::vector<ADSObject> deleted;
-    const Rc rc =
-        domain.EnumerateDeletedObjects(line.operands.empty() ? u"" : toUtf16(line.operands.front()), deleted);
+    const Rc rc = domain.EnumerateDeletedObjects(typed, deleted);
     if (rc == rc::directoryObjectMissing)
         return console.say("No such object was deleted lately."), rc::success;
-    if (rc.failed()) return rc;
-    console.say(formatNarrow("%-19s  %s", "Deleted", "Object"));
-    for (const ADSObject& object : deleted)
-        console.say(formatNarrow("%-19s  %s", dateToString(object.whenChanged), object.objectName));
-    return {};
+    if (rc.ok()) showNames(console, "Deleted", deleted);
+    return rc;
 }
 
 Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& line) {
@@ -81,7 +128,8 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
     if (const Rc rc = connect(console, domain); rc.failed()) return rc;
     SavedDirectory copy;
     bool hasCopy = false;
-    if (const Rc rc = findCopy(client, console, line, copy, hasCopy); rc.failed()) return rc;
+    const auto read = [&](const std::u16string& exported) { return readExported(exported, copy); };
+    if (const Rc rc = readCopy(client, console, line, hasCopy, read); rc.failed()) return rc;
 
     bool isBack = false;
     char forAll = ' ';  // the answer for all further objects that exist
@@ -118,6 +166,7 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
             console.failMissing("Neither the backup nor what was deleted has an object of the name " + typed +
                                 ".");
         failure.note(rc);
+        if (rc == rc::abortedByUser) break;
     }
     // A directory forgets the passwords of those whom it deletes, and tells them to no backup.
     if (isBack) console.say("People who were deleted need a new password: samba-tool user setpassword NAME");

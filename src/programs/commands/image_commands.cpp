@@ -38,6 +38,7 @@
 #include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
+#include "vss/component_record.h"
 
 namespace zar {
 namespace {
@@ -246,6 +247,8 @@ public:
 
 private:
     void show(const piImgQueryResp& image) {
+        // Of a drive that was backed up as a component, which is listed as that.
+        if (textIn(image.fsName).find(writerName::fileSystem) != std::u16string::npos) return;
         const dsDate date = clock_.toOurs(dateIn(image.date));
         if ((options_.fromDate && date < *options_.fromDate) || (options_.toDate && date > *options_.toDate))
             return;
@@ -309,7 +312,7 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     for (std::string& typed : named.operands)
         if (const Rc rc = nameDevice(console, typed); rc.failed()) return rc;
     if (const Rc rc = checkVolumes(console, named); rc.failed()) return rc;
-    KeptVolume kept;
+    VolumeOfVersion kept;
     if (line.options.has(u"LOCAL"))
         if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
     for (std::string& typed : named.operands) typed = storedNameOf(typed, true);

@@ -9,10 +9,12 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
+#include "base/text/strings.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/console.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
@@ -24,6 +26,7 @@
 #include "programs/commands/half_restores.h"
 #include "programs/console.h"
 #include "programs/local_versions.h"
+#include "programs/saved_databases.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_kind.h"
@@ -39,6 +42,8 @@
 #include "versions/exposing.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
+#include "vss/codes.h"
+#include "vss/component_record.h"
 #include "vss/managed_capacity.h"
 #include "vss/remote_exposure.h"
 #include "vss/storage_restore.h"
@@ -144,6 +149,19 @@ Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
     return rc;
 }
 
+// A writer's component may lie in several folders.
+std::string componentOf(const CDataContainer& version) {
+    vssCompInfo component;
+    const bool isComponent = !version.getProperty(LmProperty::LM_COMPONENT_GROUP).empty() &&
+                             vssParseFSName(version.getProperty(LmProperty::LM_BACKUP_OBJNAME), component).ok();
+    return isComponent ? titleOf(component.writerName, component.componentName) : std::string();
+}
+
+std::string titleOfVersion(const CDataContainer& version) {
+    const std::string component = componentOf(version);
+    return component.empty() ? typedPathOf(versionFolder(version)) : component;
+}
+
 Rc listVersions(Console& console, std::vector<CDataContainer>& versions) {
     CLocalPolicyManager manager;
     std::u16string place;
@@ -182,7 +200,7 @@ Rc findVersion(Console& console, const std::string& typed, CDataContainer& versi
     return {};
 }
 
-Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept) {
+Rc openKeptVolume(Console& console, const CommandLine& line, VolumeOfVersion& kept) {
     CDataContainer found;
     if (const Rc rc = findVersion(console, line.options.value(u"LOCAL"), found); rc.failed()) return rc;
     const auto version = std::make_shared<VersionFiles>();
@@ -250,10 +268,54 @@ Rc queryLocal(Client& client, Console& console, const CommandLine& line) {
     if (versions.empty())
         return console.refuseMissing("There is no such version. 'zarc query local' lists all.");
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
-    for (const CDataContainer& version : versions)
-        console.say(formatNarrow("%7d  %-19s  %s%s%s", version.number(), takenAt(version),
-                                 typedPathOf(versionFolder(version)), isCopied(version), seenAt(version)));
+    for (const CDataContainer& version : versions) {
+        const std::string component = componentOf(version);
+        console.say(formatNarrow("%7d  %-19s  %s%s%s%s", version.number(), takenAt(version),
+                                 typedPathOf(versionFolder(version)), component.empty() ? "" : "  of " + component,
+                                 isCopied(version), seenAt(version)));
+    }
     return {};
+}
+
+Rc deleteLocal(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty())
+        return console.refuse("Which version, or those of which folder? 'zarc query local' lists all.");
+    std::vector<CDataContainer> versions, meant;
+    if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
+    for (const std::string& typed : line.operands) {
+        int number = 0;
+        const bool isNumber = readNumber(typed, number);
+        const std::u16string folder = isNumber ? u"" : withoutSlash(changedPath(typed));
+        const std::size_t before = meant.size();
+        for (const CDataContainer& version : versions) {
+            if (isNumber ? version.number() != number : StriCmp(versionFolder(version), folder) != 0) continue;
+            // The rest of that backup would be worth nothing.
+            if (const std::string component = componentOf(version); !component.empty())
+                return console.refuse(formatNarrow("Version %d is a backup of %s: 'zarc delete writerbackup' removes it.",
+                                                   version.number(), component));
+            meant.push_back(version);
+        }
+        if (meant.size() == before)
+            return console.refuseMissing("There is no local version \"" + typed +
+                                         "\". 'zarc query local' lists those that there are.");
+    }
+    std::vector<std::u16string> ids;
+    for (const CDataContainer& version : meant) {
+        ids.push_back(version.getDcId());
+        if (line.options.has(u"NOPROMPT")) continue;
+        console.say(formatNarrow("Version %d: %s as it was at %s", version.number(),
+                                 typedPathOf(versionFolder(version)), takenAt(version)));
+    }
+    if (!line.options.has(u"NOPROMPT") && !inputIsTerminal())
+        return console.refuse(rc::abortedByUser,
+                              "Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
+    if (!line.options.has(u"NOPROMPT") && !console.agrees("Delete that for good?"))
+        return console.refuse(rc::abortedByUser, "Nothing was deleted.");
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const Rc rc = CLocalPolicyManager().lpmDelete(*session, ids);
+    if (rc.ok()) console.say(ids.size() == 1 ? "It is deleted." : "They are deleted.");
+    return rc;
 }
 
 Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
@@ -407,7 +469,7 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
         return tellNotExposed(console, rc, place);
     if (rc.failed()) return rc;
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.",
-                             typedPathOf(versionFolder(version)), takenAt(version), typedPathOf(place),
+                             titleOfVersion(version), takenAt(version), typedPathOf(place),
                              typedPathOf(place)));
     return {};
 }
@@ -421,6 +483,12 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
     const Rc rc = exposeTransportableSnapshot(document, place);
     if (rc == rc::snapshotGone)
         console.fail("The disk with the version of " + typedPathOf(document) + " is not mounted here.");
+    else if (rc == rc::busy)
+        console.fail("The version of " + typedPathOf(document) +
+                     " is seen here already. 'zarc unexpose' ends that.");
+    else if (rc == rc::snapshotNotExposed)
+        console.fail(typedPathOf(document) + " and its list of snapshots do not tell of a version. 'zarc expose " +
+                     "local' with -node writes both.");
     else if (rc.failed())
         return tellNotExposed(console, rc, rc == rc::alreadyExists ? place : document);
     else

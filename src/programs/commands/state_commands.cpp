@@ -222,10 +222,13 @@ static std::string partsOf(SessionObject& session, const fileSpec_t& leader,
         return ", incomplete: some of it could not be read or sent, or a restore was killed";
     const SessionLock lock(session);
     std::vector<SystemStateObject> objects;
-    if (findSystemStateObjects(session, leader, version.id, objects).failed() || objects.empty()) return {};
+    if (findSystemStateObjects(session, leader, version, objects).failed() || objects.empty()) return {};
     if (hasOnlyDisks(objects)) return ", the disks alone";
     const dsDate date = dateOfState(objects);
-    return date < version.begun ? ", new are the disks alone, and the rest is of " + dateToString(date) : "";
+    // What has not changed since is taken over, and as new as the rest.
+    const auto disks = std::ranges::find(objects, u"ASR", &SystemStateObject::keyword);
+    const bool areNew = disks != objects.end() && disks->begun >= version.begun;
+    return areNew && date < version.begun ? ", new are the disks alone, and the rest is of " + dateToString(date) : "";
 }
 
 Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
@@ -284,7 +287,7 @@ static std::string disksIn(SessionObject& session, const std::string& store, con
     std::vector<SystemStateObject> objects;
     if (findSystemState(session, versions, &leader).failed() || versions.empty()) return {};
     const SessionLock lock(session);
-    (void)findSystemStateObjects(session, leader, versions.front().id, objects);
+    (void)findSystemStateObjects(session, leader, versions.front(), objects);
     const auto disks = std::ranges::find(objects, u"ASR", &SystemStateObject::keyword);
     if (disks == objects.end()) return {};
     return formatNarrow("%s %llu\n", store, disks->id) + now;

@@ -63,6 +63,8 @@ std::vector<std::string> withDriveNamed(std::vector<std::string> operands) {
     const std::u16string path = enginePath(operands[1]);
     if (path.size() == 2 || (path.size() == 3 && path.ends_with(u'\\')))
         operands[1] = toUtf8(path.substr(0, 2));
+    else
+        operands[1] = typedPathOf(path);  // a disk without a letter
     return operands;
 }
 
@@ -72,6 +74,7 @@ std::optional<VssBackupType> typeIn(const CommandOptions& options) {
     if (StriCmp(typed, "incremental") == 0) return VssBackupType::incremental;
     if (StriCmp(typed, "differential") == 0) return VssBackupType::differential;
     if (StriCmp(typed, "copy") == 0) return VssBackupType::copy;
+    if (StriCmp(typed, "log") == 0) return VssBackupType::log;
     return std::nullopt;
 }
 
@@ -439,13 +442,14 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
                              "Writer and component"));
     for (const VssStoredBackup& one : backups) {
         const VssBackupType type = one.component.backupType;
-        const char* const name = one.component.backupDest == BackupDest::local ? "kept here"
-                                 : isInMachine(one)                            ? "in a machine"
-                                 : type == VssBackupType::full                 ? "full"
-                                 : type == VssBackupType::incremental          ? "incremental"
-                                 : type == VssBackupType::copy                 ? "copy"
-                                 : type == VssBackupType::log                  ? "log"
-                                                                               : "differential";
+        const std::string name = one.isElsewhere ? "kept at " + toUtf8(one.component.fileSrvName)
+                                 : one.component.backupDest == BackupDest::local ? "kept here"
+                                 : isInMachine(one)                              ? "in a machine"
+                                 : type == VssBackupType::full                   ? "full"
+                                 : type == VssBackupType::incremental            ? "incremental"
+                                 : type == VssBackupType::copy                   ? "copy"
+                                 : type == VssBackupType::log                    ? "log"
+                                                                                 : "differential";
         const std::string caption = toUtf8(one.component.componentCaption);
         console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s%s%s", dateToString(one.component.backupTime),
                                  name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I", titleOf(one),
@@ -557,30 +561,24 @@ static Rc handIn(Console& console, QzcBackupController& controller, VssBackup& b
     return failure.result();
 }
 
-Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() || line.operands.size() > 2)
-        return console.refuse(
-            "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
-    const std::optional<VssBackupType> type = typeIn(line.options);
-    if (!type) return console.refuse("-backuptype is full, incremental, differential or copy.");
-    const BackupDest* const destination = destinationIn(console, line.options);
-    if (!destination) return rc::invalidParameter;
-    endKilledRestores(console);
-    const std::u16string writer = writerNamed(line.operands[0]);
-    if (writer == writerName::fileSystem && *destination != BackupDest::server)
-        return console.refuse(
-            "Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
-    std::shared_ptr<SessionObject> session;
-    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    VssBackup backup(session, *type, *destination);
-    const bool isOurs = *destination == BackupDest::local || session->options()->offloadNodeName.empty();
+// What runs of each other apart: an image of a drive goes to the server, its files stay here.
+static std::vector<BackupDest> passesOf(std::u16string_view writer, BackupDest destination) {
+    if (writer == writerName::fileSystem && destination == BackupDest::both)
+        return {BackupDest::local, BackupDest::server};
+    return {destination};
+}
+
+static Rc backUpTo(BackupDest destination, VssBackupType type, const std::u16string& writer,
+                   const CommandLine& line, Client& client, const std::shared_ptr<SessionObject>& session,
+                   Console& console) {
+    VssBackup backup(session, type, destination);
+    const bool isOurs = destination == BackupDest::local || session->options()->offloadNodeName.empty();
     if (!isOurs) {
         AgentSession agent;
         Rc rc = meetOffloadAgent(console, *session, agent);
         if (rc.ok()) rc = backup.offloadTo(agent);
         if (rc.failed()) return rc;
     }
-    if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     std::vector<vssCompInfo> wanted;
     const std::u16string component =
         line.operands.size() > 1 ? toUtf16(withDriveNamed(line.operands)[1]) : u"";
@@ -604,15 +602,34 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     failure.note(backup.finish());
     if (failure.result() == rc::providerMissing)
         console.say(
-            writer == writerName::fileSystem
+            writer == writerName::fileSystem && destination != BackupDest::local
                 ? "Another machine reads a drive from a snapshot of its device: LVM takes those, or a "
                   "storage system that a provider's text describes."
                 : std::string(whereVersionsStay));
     for (const VssBackup::Outcome& one : backup.outcomes()) {
-        tellOutcome(console, one, *destination);
+        tellOutcome(console, one, destination);
         if (one.lostFiles) console.noteLeftOut();
         if (!one.succeeded) failure.note(rc::documentsNotSaved);
     }
+    return failure.result();
+}
+
+Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty() || line.operands.size() > 2)
+        return console.refuse(
+            "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
+    const std::optional<VssBackupType> type = typeIn(line.options);
+    if (!type) return console.refuse("-backuptype is full, incremental, differential, log or copy.");
+    const BackupDest* const destination = destinationIn(console, line.options);
+    if (!destination) return rc::invalidParameter;
+    endKilledRestores(console);
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
+    const std::u16string writer = writerNamed(line.operands[0]);
+    FirstFailure failure;
+    for (const BackupDest one : passesOf(writer, *destination))
+        failure.note(backUpTo(one, *type, writer, line, client, session, console));
     return failure.result();
 }
 

@@ -61,7 +61,9 @@ void showComponent(Console& console, const FoundComponent& component) {
                            : goesByCaption                                       ? component.caption
                                                                                  : component.name;
     if (component.writer == writerName::fileSystem)
-        title = component.wholeWriter ? u"Drives" : toUtf16(typedPathOf(component.name + u'\\'));
+        title = component.wholeWriter              ? u"Drives"
+                : component.name.starts_with(u'/') ? component.name
+                                                   : toUtf16(typedPathOf(component.name + u'\\'));
     const bool hasCaption = !component.wholeWriter && !goesByCaption && !component.caption.empty();
     console.say(indent + toUtf8(title) + (hasCaption ? ": " + toUtf8(component.caption) : ""));
     for (const std::string& file : component.files)

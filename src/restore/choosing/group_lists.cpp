@@ -84,20 +84,21 @@ public:
         return restObj_.list.rpAdd(entry);
     }
 
-    // All files of the groups, and of those in them. Servers could be made to lead in a circle.
+    // All files of a group, and of those in it, unless another one had them. Servers could be made to lead in a
+    // circle.
     Rc addFiles(std::uint64_t top, std::u16string_view onlyName = {}) {
         struct Group {
             std::uint64_t leader;
             std::u16string name;  // the file space that its members come from
         };
+        if (!met_.insert(top).second) return {};
         std::vector<Group> groups = {{top, {}}};
-        std::unordered_set<std::uint64_t> met = {top};
         while (!groups.empty()) {
             const Group group = std::move(groups.back());
             groups.pop_back();
             const Rc rc = each(group.leader, ObjType::groupMember, [&](BackupObject& object) -> Rc {
                 if (object.isGroupLeader) {
-                    if (!isOfDocuments(object) && met.insert(object.record.objId).second)
+                    if (!isOfDocuments(object) && met_.insert(object.record.objId).second)
                         groups.push_back({object.record.objId, fileSpaceOfGroup(object.ll)});
                     return {};
                 }
@@ -120,6 +121,7 @@ private:
     restoreSpec& spec_;
     const GroupRestore& request_;
     ObjectChoice choice_;
+    std::unordered_set<std::uint64_t> met_;
 };
 
 // "\\\\PC1\\C$" is "C:" here, whatever that machine was called.

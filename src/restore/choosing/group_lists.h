@@ -39,6 +39,7 @@ struct GroupRestore {
     std::size_t kind = 0;                 // of restore
     std::vector<RestoredPlace> places;    // of components; none: each file goes back to its own
     std::vector<std::u16string> without;  // "C:\\srv\\db\\pid": stays behind, with all below it
+    std::uint32_t componentClass = 0;     // vssCompInfo::sysStateRestoreBits of all of them
     std::u16string alternateStagingRoot;  // metadata documents go there, when it is set
 };
 

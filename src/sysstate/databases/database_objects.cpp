@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
+#include "object/attributes.h"
 #include "options/codes.h"
 #include "platform/databases/exported_lists.h"
 #include "platform/files/files.h"
@@ -99,9 +101,8 @@ Rc save(SystemObjectJob& job) {
     if (rc == kindOf(job).stopped) job.said += "Its service does not run.\n";
     if (rc.failed()) return rc;
     job.service = own;
-    if (!own->token().empty())
-        rc = replaceFile(job.exported() + std::u16string(tokenFile), own->token(),
-                         FileReplacement::Readers::owner);
+    job.token = own->token();
+    if (job.token.size() > depAttrib_t::specialLimit) return rc::noMemory;
     for (const DatabaseFiles which :
          {DatabaseFiles::databases, DatabaseFiles::logs, DatabaseFiles::dynamic}) {
         if (rc.failed() || (which == DatabaseFiles::dynamic && kindOf(job).hasToken)) break;
@@ -109,6 +110,10 @@ Rc save(SystemObjectJob& job) {
             const std::u16string to = savedAs(job, file);
             if (rc.ok()) rc = psFileCreateDir(folderOf(to));
             if (rc.ok()) rc = own->save(file, to);
+            // The backup knows it by its own place.
+            VssFiledesc& one = job.files.emplace_back(VssFiledesc::oneFile(file.path));
+            one.alternate = to;
+            job.database.push_back({file.path, static_cast<std::uint8_t>(file.kind)});
         }
     }
     return rc;
@@ -126,9 +131,9 @@ Rc cleanUp(SystemObjectJob& job) {
 
 Rc prepareRestore(SystemObjectJob& job) {
     const auto own = std::make_shared<ServiceDatabase>(kindOf(job));
-    const std::u16string file = job.exportedThen() + std::u16string(tokenFile);
-    std::vector<BYTE> token;
-    if (psFileExists(file)) {
+    const std::u16string file = job.exportedThen() + std::u16string(tokenFile);  // of an older backup
+    std::vector<BYTE> token = job.token;
+    if (token.empty() && psFileExists(file)) {
         FileView view;
         if (const Rc rc = psFileMap(view, file); rc.failed()) return rc;
         token.assign(view.bytes().begin(), view.bytes().end());
@@ -141,7 +146,12 @@ Rc prepareRestore(SystemObjectJob& job) {
 
 Rc activate(SystemObjectJob& job) {
     const auto own = std::static_pointer_cast<ServiceDatabase>(job.service);
-    for (const Place& place : places) {
+    for (const DatabaseFile& file : job.database)
+        if (const Rc rc = bringBack(job, job.from + file.path.substr(drive.size()),
+                                    own->placeFor({file.kind, file.path}));
+            rc.failed())
+            return rc;
+    for (const Place& place : places) {  // older backups
         const std::u16string folder = job.exportedThen() + std::u16string(place.folder);
         if (GetFileAttributesW(folder.c_str()) == INVALID_FILE_ATTRIBUTES) continue;
         std::vector<FoundEntry> files;

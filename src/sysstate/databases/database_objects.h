@@ -36,6 +36,8 @@ Rc activate(SystemObjectJob& job);
 
 namespace clusterDatabase {
 bool isHere();
+// For people, when the cluster is known but stands still; else empty. There is nothing to restore then.
+std::string_view whyNotHere();
 Rc save(SystemObjectJob& job);
 Rc activate(SystemObjectJob& job);
 }  // namespace clusterDatabase

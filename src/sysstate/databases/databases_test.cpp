@@ -5,6 +5,7 @@
 
 #include "base/messages/test_messages.h"
 #include "platform/databases/exported_lists.h"
+#include "platform/names/path_map.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
@@ -39,6 +40,14 @@ protected:
             const std::filesystem::path to = machine.linuxPath("back/" + file);
             std::filesystem::create_directories(to.parent_path());
             std::filesystem::copy(machine.linuxPath(file), to, std::filesystem::copy_options::recursive);
+        }
+    }
+
+    void moveToStaging(const SystemObjectJob& backup) {
+        for (const VssFiledesc& file : backup.files) {
+            const std::filesystem::path to = machine.linuxPath("back/" + toUtf8(file.fullName().substr(3)));
+            std::filesystem::create_directories(to.parent_path());
+            std::filesystem::copy(std::string(LinuxPath(file.alternate).view()), to);
         }
     }
 
@@ -81,14 +90,19 @@ register   echo "$LOW $HIGH $DATABASE" >#/registered
     machine.write("runs", "");
     ASSERT_EQ(directory->prepare(backup), Rc()) << messages.shown();
     ASSERT_EQ(directory->scan(backup), Rc());
-    ASSERT_EQ(backup.files.size(), 1u);
-    EXPECT_EQ(backup.files[0].path, u"C:\\velk.sys\\ACTIVEDIRECTORY");
-    moveToStaging({"velk.sys"});
+    ASSERT_EQ(backup.files.size(), 4u);
+    EXPECT_EQ(backup.files[0].fullName(), u"C:\\ntds\\ntds.dit");
+    EXPECT_EQ(backup.database[0].kind, 'D');
+    EXPECT_EQ(backup.database[1].kind, '!');
+    EXPECT_EQ(std::string(backup.token.begin(), backup.token.end()), "abc");
+    moveToStaging(backup);
     backup.isStored = true;
     EXPECT_EQ(directory->cleanUp(backup), Rc());
     EXPECT_FALSE(machine.exists("ntds/edb00017.log"));
 
     SystemObjectJob restore(*directory);
+    restore.token = backup.token;
+    restore.database = backup.database;
     restore.from = u"C:\\back";
     restore.before = u"C:\\before";
     EXPECT_EQ(directory->prepareRestore(restore), Rc(4320));
@@ -120,7 +134,8 @@ register   echo "$CHECKPOINTS" >#/registered
     ASSERT_TRUE(authority);
     SystemObjectJob backup(*authority), restore(*authority);
     ASSERT_EQ(authority->prepare(backup), Rc()) << messages.shown();
-    moveToStaging({"velk.sys"});
+    moveToStaging(backup);
+    restore.database = backup.database;
     EXPECT_EQ(authority->cleanUp(backup), Rc());
     std::filesystem::remove_all(machine.linuxPath("certs"));
     std::filesystem::remove(machine.linuxPath("runs"));

@@ -13,9 +13,11 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
 #include "platform/security/security_text.h"
 #include "platform/text/digits.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
 #include "sysstate/codes.h"
@@ -84,11 +86,17 @@ std::string shownMoment(const std::string& value) {
     return dateToString(fileTimeToDate(moment).value_or(dsDate()));
 }
 
-// The directory's own, which nobody loses or brings back by itself.
-bool isOfSystem(std::u16string_view dn, const std::u16string& domain) {
-    return std::ranges::any_of(
-        std::array{u"CN=System," + domain, u"OU=Domain Controllers," + domain},
-        [&](const std::u16string& own) { return isSameDN(dn, own) || isBelowDN(dn, own); });
+// "20261223223029.0Z", which is told in Greenwich.
+bool isMoment(std::string_view text) {
+    constexpr std::size_t digits = 14;
+    return text.size() > digits + 1 && text[digits] == '.' && text.ends_with('Z') &&
+           std::ranges::all_of(text.substr(0, digits), isAsciiDigit<char>);
+}
+dsDate dateOf(std::string_view text) {
+    std::tm time{};
+    const std::string digits(text.substr(0, 14));
+    if (!strptime(digits.c_str(), "%Y%m%d%H%M%S", &time)) return {};
+    return dateFromTime(timegm(&time));
 }
 
 constexpr const char* securityDescriptor = "nTSecurityDescriptor";
@@ -100,6 +108,7 @@ std::string shownValue(std::string_view name, const std::string& value) {
     if (name.ends_with("GUID") && value.size() == numberSize) return GUIDToString(value);
     if (name == "objectSid" || name == "sIDHistory") return SIDToString(value);
     if (std::ranges::find(moments, name) != std::end(moments)) return shownMoment(value);
+    if (isMoment(value)) return dateToString(dateOf(value));
     if (name == securityDescriptor)
         return accessListText({reinterpret_cast<const BYTE*>(value.data()), value.size()});
     const bool isText = std::ranges::all_of(value,
@@ -114,15 +123,11 @@ std::string shownValue(std::string_view name, const std::string& value) {
     return digits;
 }
 
-// "20261223223029.0Z", which is told in Greenwich.
-dsDate dateOf(std::string_view text) {
-    std::tm time{};
-    const std::string digits(text.substr(0, 14));
-    if (!strptime(digits.c_str(), "%Y%m%d%H%M%S", &time)) return {};
-    return dateFromTime(timegm(&time));
-}
-
 }  // namespace
+
+dsDate whenChanged(const LdapEntry& entry) {
+    return dateOf(entry.value("whenChanged"));
+}
 
 // --- Connection ---
 
@@ -145,6 +150,12 @@ Rc ADAdaptor::mapRC(int result, std::string_view call) {
     ZAR_TRACE(TR_ACTIVEDIR, "ldapMapRC(): %s returned %d: '%s'\n", call, result, problem_);
     const auto* const row =
         std::ranges::find(table, result, &std::remove_reference_t<decltype(table[0])>::result);
+    // Message 5250 names the call: what the directory forbids is seldom the fault of who asks.
+    if (result == notAllowedOnNonLeaf || result == notAllowedOnRdn)
+        return failedStep(TR_ACTIVEDIR, "ldapMapRC",
+                          formatText(u"%s(): returned LDAP RC %d (%#8.8x). Error description: %s", call, result,
+                                     result, problem_),
+                          row->rc);
     if (row != std::end(table)) return row->rc;
     (void)errorLogWrite(nlMsgTextW(5835, result, problem_));
     return rc::directoryFailed;
@@ -166,33 +177,26 @@ Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login,
 
 // --- Lists ---
 
-// A name as people type it, in which only "*" means something.
-static std::string patternValue(std::string_view name) {
-    std::string text;
-    for (std::size_t star; (star = name.find('*')) != name.npos; name.remove_prefix(star + 1))
-        text += filterValue(name.substr(0, star)) + '*';
-    return text + filterValue(name);
-}
-
-Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found) {
-    std::string guid;
-    if (search.starts_with(u'{'))
-        if (const Rc rc = StringToGUID(search, guid); rc.failed()) return rc;
-    const bool isName = FindUnescapedChar(search, u',') != npos && FindUnescapedChar(search, u'*') == npos;
-    LdapQuestion question{.base = toUtf8(isName ? search : domainDN_),
+Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found, LdapScope scope) {
+    if (search.empty()) {
+        found.push_back({domainDN_, domainDN_, {}});
+        return {};
+    }
+    DirectorySearch meant;
+    if (const Rc rc = readSearch(search, meant); rc.failed()) return rc;
+    LdapQuestion question{.base = toUtf8(meant.dn.empty() ? domainDN_ : meant.dn),
                           .attributes = {"distinguishedName", "whenChanged"}};
-    if (!guid.empty())
-        question.filter = "(objectGUID=" + filterValue(guid) + ")";
-    else if (!isName)
-        question.filter = search.find(u'=') != npos ? "(" + toUtf8(search) + ")"
-                                                    : "(name=" + patternValue(toUtf8(search)) + ")";
+    if (meant.dn.empty())
+        question.filter = meant.filter;
+    else
+        question.scope = scope;
     applyTestFlags(question);
     const std::size_t before = found.size();
     const Rc rc = mapRC(client_.search(question,
                                        [&](LdapEntry& entry) {
                                            const std::u16string dn = toUtf16(entry.dn);
-                                           if (!isName && isOfSystem(dn, domainDN_)) return true;
-                                           found.push_back({dn, dn, dateOf(entry.value("whenChanged"))});
+                                           if (!isExcluded(dn, domainDN_))
+                                               found.push_back({dn, dn, whenChanged(entry)});
                                            return true;
                                        }),
                         "ExecuteSearch");
@@ -208,15 +212,20 @@ const ADAdaptor::Tombstone* ADAdaptor::tombstone(std::u16string_view dn) const {
     return found == tombstones_->end() ? nullptr : &*found;
 }
 
-Rc ADAdaptor::readTombstones() {
-    if (tombstones_) return {};
-    std::vector<Tombstone> all;
+LdapQuestion ADAdaptor::ofDeleted() const {
     LdapQuestion question{.base = "<WKGUID=" + std::string(deletedObjectsId) + "," + toUtf8(domainDN_) + ">",
                           .filter = "(!(dc=*))",
                           .scope = LdapScope::children,
                           .attributes = {"lastKnownParent", "whenChanged", "objectGUID"},
                           .deletedToo = true};
     applyTestFlags(question);
+    return question;
+}
+
+Rc ADAdaptor::readTombstones() {
+    if (tombstones_) return {};
+    std::vector<Tombstone> all;
+    const LdapQuestion question = ofDeleted();
     const std::size_t most =
         testFlag(TEST_ADTOMBSTONELIMIT)
             ? static_cast<std::size_t>(std::max(testFlagNumber(TEST_ADTOMBSTONELIMIT), 1))
@@ -226,7 +235,7 @@ Rc ADAdaptor::readTombstones() {
                                            all.push_back({toUtf16(entry.dn),
                                                           toUtf16(entry.value("lastKnownParent")),
                                                           {},
-                                                          dateOf(entry.value("whenChanged")),
+                                                          whenChanged(entry),
                                                           std::string(entry.value("objectGUID"))});
                                            return all.size() < most;
                                        }),
@@ -262,21 +271,24 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
     if (search.starts_with(u'{'))
         if (const Rc rc = StringToGUID(search, guid); rc.failed()) return rc;
     const bool isName = guid.empty() && FindUnescapedChar(search, u',') != npos;
-    std::u16string_view wanted = search;
-    std::u16string_view attribute;  // "cn", of which a name begins with
-    if (const std::size_t equals = search.find(u'='); equals != npos && !isName) {
-        attribute = search.substr(0, equals);
-        wanted = search.substr(equals + 1);
+    // "cn=anna": any attribute whose value has the deletion tag behind that. The directory knows them.
+    const bool isAssertion = !isName && search.find(u'=') != npos;
+    std::vector<std::u16string> fitting;
+    if (isAssertion) {
+        LdapQuestion question = ofDeleted();
+        question.filter = "(&(!(dc=*))(" + toUtf8(search) + "\\0ADEL:*))";
+        question.attributes = {"distinguishedName"};
+        const auto take = [&](LdapEntry& entry) { return fitting.push_back(toUtf16(entry.dn)), true; };
+        if (const Rc rc = mapRC(client_.search(question, take), "ExecuteSearch"); rc.failed()) return rc;
     }
     std::vector<ADSObject> all;
     for (const Tombstone& one : *tombstones_) {
         const bool fits = !guid.empty() ? one.guid == guid
                           : isName      ? isSameDN(one.newDN, search) || isBelowDN(one.newDN, search)
-                          : !attribute.empty() && StriCmp(one.dn.substr(0, one.dn.find(u'=')), attribute) != 0
-                              ? false
-                          : wanted.empty() ? true
-                                           : StrWildMatch(GetDisplayName(one.dn), wanted, u'*', u'?', true);
-        if (fits && !isOfSystem(one.newDN, domainDN_) && !one.newDN.empty())
+                          : isAssertion ? std::ranges::find(fitting, one.dn) != fitting.end()
+                          : search.empty() ? true
+                                           : StrWildMatch(GetDisplayName(one.dn), search, u'*', u'?', true);
+        if (fits && !isExcluded(one.newDN, domainDN_) && !one.newDN.empty())
             all.push_back({one.newDN, one.dn, one.whenChanged});
     }
     std::ranges::sort(all, [](const ADSObject& a, const ADSObject& b) {
@@ -287,7 +299,7 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
     return all.empty() ? rc::directoryObjectMissing : rc::success;
 }
 
-Rc ADAdaptor::GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>& attributes) {
+Rc ADAdaptor::GetObjectAttributes(std::u16string_view dn, std::vector<ADSAttribute>& attributes) {
     LdapEntry entry;
     const LdapQuestion question{.base = toUtf8(dn),
                                 .scope = LdapScope::object,
@@ -296,11 +308,17 @@ Rc ADAdaptor::GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>
     const auto take = [&](LdapEntry& found) { return entry = std::move(found), true; };
     if (const Rc rc = mapRC(client_.search(question, take), "GetObjectAttributes"); rc.failed()) return rc;
     if (entry.dn.empty()) return rc::directoryObjectMissing;
+    attributes = attributesOf(entry);
+    return {};
+}
+
+std::vector<ADSAttribute> attributesOf(const LdapEntry& entry) {
+    std::vector<ADSAttribute> attributes;
     for (const LdapAttribute& one : entry.attributes) {
-        Attribute& shown = attributes.emplace_back(one.name);
+        ADSAttribute& shown = attributes.emplace_back(one.name);
         for (const std::string& value : one.values) shown.values.push_back(shownValue(one.name, value));
     }
-    return {};
+    return attributes;
 }
 
 Rc ADAdaptor::ObjectExists(std::u16string_view dn, bool& exists) {

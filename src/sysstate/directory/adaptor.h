@@ -24,10 +24,19 @@
 
 namespace zar {
 
+struct ADSAttribute {
+    std::string name;
+    std::vector<std::string> values;
+};
+// As people read them.
+std::vector<ADSAttribute> attributesOf(const LdapEntry& entry);
+dsDate whenChanged(const LdapEntry& entry);
+
 struct ADSObject {
     std::u16string objectName;         // that it has, or will have when it is back
     std::u16string distinguishedName;  // that it has now
     dsDate whenChanged;
+    std::vector<ADSAttribute> attributes = {};  // where they are asked for
 };
 
 // A directory as it was when it was backed up, from a text (LDIF).
@@ -36,12 +45,14 @@ public:
     // rc::invalidParameter for a text that is none.
     Rc read(std::u16string_view file);
     const LdapEntry* find(std::u16string_view dn) const;
-    // The object and all below it, parents first.
-    std::vector<const LdapEntry*> subtree(std::u16string_view dn) const;
+    // As ADAdaptor::EnumerateAD() finds them in the living one.
+    Rc EnumerateAD(std::u16string_view search, std::vector<const LdapEntry*>& found,
+                   LdapScope scope = LdapScope::subtree) const;
 
 private:
     std::vector<LdapEntry> entries_;
     std::map<std::u16string, const LdapEntry*> byName_;  // in upper case
+    std::u16string domainDN_;
 };
 
 class ADAdaptor {
@@ -51,19 +62,16 @@ public:
                const Secret& password = {});
     const std::u16string& domainDN() const { return domainDN_; }
 
-    // The objects that a name, "{its number}" or "cn=anna*" means, with what is in them when it is a name.
-    // rc::directoryObjectMissing for none.
-    Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found);
+    // The objects that a name, "{its number}", "cn=anna*" or a filter means; of a name those that the scope tells,
+    // and without any text the root alone. Parents first. rc::directoryObjectMissing for none.
+    Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found,
+                   LdapScope scope = LdapScope::subtree);
     // Deleted ones: all, those of a name with all below it, one by "{its number}", or those that fit
     // "cn=anna". Parents first, of several with one name the newest first. Or rc::directoryObjectMissing.
     Rc EnumerateDeletedObjects(std::u16string_view search, std::vector<ADSObject>& found);
 
     // All that the directory tells of an object, also of a deleted one, or rc::directoryObjectMissing.
-    struct Attribute {
-        std::string name;
-        std::vector<std::string> values;
-    };
-    Rc GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>& attributes);
+    Rc GetObjectAttributes(std::u16string_view dn, std::vector<ADSAttribute>& attributes);
 
     Rc ObjectExists(std::u16string_view dn, bool& exists);
 
@@ -93,6 +101,7 @@ private:
     };
 
     Rc mapRC(int result, std::string_view call);
+    LdapQuestion ofDeleted() const;
     Rc readTombstones();
     const Tombstone* tombstone(std::u16string_view dn) const;
     Rc writeAttributes(std::u16string_view dn, const LdapEntry& wanted, std::vector<std::u16string>& refused);

@@ -44,6 +44,57 @@ TEST(DirectoryNames, areReadWithTheirEscapes) {
         EXPECT_EQ(StringToGUID(text, bytes), rc::directoryNameInvalid) << toUtf8(text);
 }
 
+TEST(SavedDirectory, isSearchedAsALivingOne) {
+    const TestMachine machine;
+    const auto entry = [](std::string dn, std::string_view more) {
+        return "dn: " + dn + "\nwhenChanged: 20261223223029.0Z\n" + std::string(more) + "\n";
+    };
+    machine.write("saved.ldif", entry("DC=x,DC=y", "objectClass: domain\n") +
+                                    entry("OU=Sales,DC=x,DC=y", "ou: Sales\nname: Sales\n") +
+                                    entry("CN=Anna,OU=Sales,DC=x,DC=y",
+                                          "cn: Anna\nname: Anna\nobjectClass: top\nobjectClass: user\nlogonCount: 12\n"
+                                          "objectGUID:: HkzEcF0xOkOzUujbQWMz5g==\n") +
+                                    entry("CN=Old (1),CN=Anna,OU=Sales,DC=x,DC=y", "cn: Old (1)\n") +
+                                    entry("CN=RID,CN=System,DC=x,DC=y", "cn: RID\n"));
+    SavedDirectory copy;
+    ASSERT_EQ(copy.read(u"C:\\saved.ldif"), Rc());
+    const auto find = [&](std::u16string_view search, LdapScope scope = LdapScope::subtree) {
+        std::vector<const LdapEntry*> found;
+        const Rc rc = copy.EnumerateAD(search, found, scope);
+        std::string names = rc == rc::directoryNameInvalid ? "invalid " : "";
+        for (const LdapEntry* one : found) names += one->dn.substr(0, one->dn.find(',')) + " ";
+        return names;
+    };
+    const struct {
+        const char16_t* search;
+        const char* found;
+        LdapScope scope = LdapScope::subtree;
+    } cases[] = {
+        {u"", "DC=x "},
+        {u"OU=Sales,DC=x,DC=y", "OU=Sales CN=Anna CN=Old (1) "},
+        {u"ou=sales,dc=x,dc=y", "OU=Sales ", LdapScope::object},
+        {u"OU=Sales,DC=x,DC=y", "CN=Anna ", LdapScope::children},
+        {u"cn=anna", "CN=Anna "},
+        {u"an*a", "CN=Anna "},
+        {u"(&(objectClass=user)(!(cn=b*)))", "CN=Anna "},
+        {u"(|(cn=old \\281\\29)(logonCount>=9))", "CN=Anna CN=Old (1) "},
+        {u"(logonCount<=9)", ""},
+        {u"{70c44c1e-315d-433a-b352-e8db416333e6}", "CN=Anna "},
+        {u"cn=RID", ""},  // the directory's own
+        {u"CN=System,DC=x,DC=y", ""},
+        {u"(cn=a", "invalid "},
+        {u"(&)", "invalid "},
+        {u"(cn:1.2:=4)", "invalid "},
+    };
+    for (const auto& c : cases) EXPECT_EQ(find(c.search, c.scope), c.found) << toUtf8(c.search);
+    machine.write("exported/directory.ldif", machine.read("saved.ldif"));
+    std::vector<ADSObject> objects;
+    ASSERT_EQ(adEnumerateObjects(u"cn=anna", u"C:\\exported", objects), Rc());
+    const auto number = std::ranges::find(objects.at(0).attributes, "objectGUID", &ADSAttribute::name);
+    ASSERT_NE(number, objects[0].attributes.end());
+    EXPECT_EQ(number->values.at(0), "{70c44c1e-315d-433a-b352-e8db416333e6}");
+}
+
 // What the installation would bring, as a script.
 void installMountProgram(const TestMachine& machine, const std::string& script) {
     machine.write("installed/ntdsmount.exe", "#!/bin/sh\n" + script + "\n");
@@ -158,7 +209,9 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     SavedDirectory copy;
     ASSERT_EQ(copy.read(saved), Rc());
     ASSERT_TRUE(copy.find(name));
-    EXPECT_EQ(copy.subtree(toUtf16(sales)).size(), 2u);
+    std::vector<const LdapEntry*> saidToHave;
+    EXPECT_EQ(copy.EnumerateAD(toUtf16(sales), saidToHave), Rc());
+    EXPECT_EQ(saidToHave.size(), 2u);
 
     std::vector<ADSObject> live;
     ASSERT_EQ(domain.EnumerateAD(toUtf16(sales), live), Rc());
@@ -169,10 +222,10 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     EXPECT_EQ(domain.EnumerateAD(toUtf16(sales), oneByOne), Rc());
     EXPECT_EQ(oneByOne.size(), 2u);
     clearTestFlags();
-    std::vector<ADAdaptor::Attribute> attributes;
+    std::vector<ADSAttribute> attributes;
     ASSERT_EQ(domain.GetObjectAttributes(name, attributes), Rc());
     const auto shown = [&](std::string_view attribute) {
-        const auto found = std::ranges::find(attributes, attribute, &ADAdaptor::Attribute::name);
+        const auto found = std::ranges::find(attributes, attribute, &ADSAttribute::name);
         return found == attributes.end() ? std::string() : found->values.at(0);
     };
     EXPECT_EQ(shown("description"), "sells pears");

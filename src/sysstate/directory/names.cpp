@@ -1,6 +1,7 @@
 #include "sysstate/directory/names.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <vector>
 
@@ -69,6 +70,41 @@ bool isBelowDN(std::u16string_view dn, std::u16string_view base) {
     for (std::u16string_view above = SplitDN(dn).rest; !above.empty(); above = SplitDN(above).rest)
         if (isSameDN(above, base)) return true;
     return false;
+}
+
+bool isExcluded(std::u16string_view dn, std::u16string_view domain) {
+    return std::ranges::any_of(std::array{u"CN=System,", u"OU=Domain Controllers,"}, [&](const char16_t* own) {
+        const std::u16string name = own + std::u16string(domain);
+        return isSameDN(dn, name) || isBelowDN(dn, name);
+    });
+}
+
+// As people type it: only "*" means something.
+static std::string patternValue(std::string_view name) {
+    std::string text;
+    for (std::size_t star; (star = name.find('*')) != name.npos; name.remove_prefix(star + 1))
+        text += filterValue(name.substr(0, star)) + '*';
+    return text + filterValue(name);
+}
+
+Rc readSearch(std::u16string_view text, DirectorySearch& search) {
+    search = {};
+    const std::string typed = toUtf8(text);
+    if (text.starts_with(u'{')) {
+        std::string guid;
+        const Rc rc = StringToGUID(text, guid);
+        search.filter = "(objectGUID=" + filterValue(guid) + ")";
+        return rc;
+    }
+    if (text.starts_with(u'('))
+        search.filter = typed;
+    else if (FindUnescapedChar(text, u',') != npos && FindUnescapedChar(text, u'*') == npos)
+        search.dn = text;
+    else if (text.find(u'=') != npos)
+        search.filter = "(" + typed + ")";
+    else
+        search.filter = "(name=" + patternValue(typed) + ")";
+    return {};
 }
 
 std::string filterValue(std::string_view value) {

@@ -25,6 +25,17 @@ std::u16string GetDisplayName(std::u16string_view dn);
 bool isSameDN(std::u16string_view one, std::u16string_view other);
 bool isBelowDN(std::u16string_view dn, std::u16string_view base);
 
+// The directory's own, which nobody loses or brings back by itself: "CN=System" of the domain, and its
+// controllers.
+bool isExcluded(std::u16string_view dn, std::u16string_view domain);
+
+// What people name objects by: a name, with what is in it; "{number}", "cn=anna*" or "(&(a=b)(c=d))".
+struct DirectorySearch {
+    std::u16string dn;   // else
+    std::string filter;
+};
+Rc readSearch(std::u16string_view text, DirectorySearch& search);
+
 // A value between brackets of a filter; every character stands for itself.
 std::string filterValue(std::string_view value);
 std::string DNSearchArg(std::u16string_view dn);

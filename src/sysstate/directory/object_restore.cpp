@@ -23,8 +23,12 @@ Rc readExported(const std::u16string& folder, SavedDirectory& copy) {
     const std::u16string text = folder + u'\\' + std::u16string(savedDirectoryName);
     if (!psFileExists(text)) {
         std::vector<FoundEntry> databases;
-        Rc rc = psFileEnumEntries(databases, folder + u"\\database", u"*", Subdirectories::yes,
-                                  EntryKinds::files);
+        Rc rc;
+        const std::u16string older = folder + u"\\database", all = folder.substr(0, folder.find(u"\\velk.sys\\"));
+        if (psFileExists(older))
+            rc = psFileEnumEntries(databases, older, u"*", Subdirectories::yes, EntryKinds::files);
+        else  // it lies in its own place
+            rc = psFileEnumEntries(databases, all, u"*.dit", Subdirectories::yes, EntryKinds::files);
         if (rc.ok() && databases.empty()) rc = rc::notFound;
         if (rc.failed()) return rc;
         MountedDirectory mounted;
@@ -58,10 +62,32 @@ Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const Direc
     return failure.result();
 }
 
-Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_view dn,
+Rc adEnumerateObjects(std::u16string_view search, const std::optional<std::u16string>& exported,
+                      std::vector<ADSObject>& found) {
+    if (exported && !testFlag(TEST_ADLDAPSERVER)) {
+        SavedDirectory copy;
+        std::vector<const LdapEntry*> entries;
+        Rc rc = readExported(*exported, copy);
+        if (rc.ok()) rc = copy.EnumerateAD(search, entries);
+        for (const LdapEntry* const entry : entries) {
+            const std::u16string dn = toUtf16(entry->dn);
+            found.push_back({dn, dn, whenChanged(*entry), attributesOf(*entry)});
+        }
+        return rc;
+    }
+    ADAdaptor domain;
+    Rc rc = connectToDomain(domain);
+    if (rc.ok())
+        rc = exported ? domain.EnumerateAD(search, found) : domain.EnumerateDeletedObjects(search, found);
+    for (ADSObject& object : found)
+        if (rc.ok()) rc = domain.GetObjectAttributes(object.distinguishedName, object.attributes);
+    return rc;
+}
+
+Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_view search,
                const DirectoryNews& news) {
-    const std::vector<const LdapEntry*> wanted = copy.subtree(dn);
-    if (wanted.empty()) return rc::directoryObjectMissing;
+    std::vector<const LdapEntry*> wanted;
+    if (const Rc rc = copy.EnumerateAD(search, wanted); rc.failed()) return rc;
     FirstFailure failure;
     for (const LdapEntry* const entry : wanted) {
         const std::u16string name = toUtf16(entry->dn);

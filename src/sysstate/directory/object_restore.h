@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,8 +35,14 @@ Rc readExported(const std::u16string& folder, SavedDirectory& copy);
 // What the directory forgets of a deleted object is gone.
 Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const DirectoryNews& news);
 
-// An object and all below it become what they were in a copy of the directory.
-Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_view dn,
+// Objects with all their attributes: those of an exported directory, or without one those that were deleted from
+// the domain. What is meant: see ADAdaptor.
+Rc adEnumerateObjects(std::u16string_view search, const std::optional<std::u16string>& exported,
+                      std::vector<ADSObject>& found);
+
+// Objects become what they were in a copy of the directory: by a name with all below it, by "cn=anna*", a
+// filter or "{number}" alone.
+Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_view search,
                const DirectoryNews& news);
 
 }  // namespace zar

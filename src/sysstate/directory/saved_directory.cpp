@@ -7,7 +7,10 @@
 #include "base/files/whole_file.h"
 #include "base/text/base64.h"
 #include "platform/text/text.h"
+#include "restore/codes.h"
+#include "sysstate/codes.h"
 #include "sysstate/directory/adaptor.h"
+#include "sysstate/directory/filter.h"
 #include "sysstate/directory/names.h"
 
 namespace zar {
@@ -89,6 +92,8 @@ Rc SavedDirectory::read(std::u16string_view file) {
     }
     if (const Rc rc = take(); rc.failed()) return rc;
     for (const LdapEntry& entry : entries_) byName_[keyOf(toUtf16(entry.dn))] = &entry;
+    const auto root = std::ranges::min_element(entries_, {}, [](const LdapEntry& one) { return one.dn.size(); });
+    domainDN_ = root == entries_.end() ? u"" : toUtf16(root->dn);
     return {};
 }
 
@@ -97,16 +102,33 @@ const LdapEntry* SavedDirectory::find(std::u16string_view dn) const {
     return found == byName_.end() ? nullptr : found->second;
 }
 
-std::vector<const LdapEntry*> SavedDirectory::subtree(std::u16string_view dn) const {
-    std::vector<const LdapEntry*> found;
+Rc SavedDirectory::EnumerateAD(std::u16string_view search, std::vector<const LdapEntry*>& found,
+                               LdapScope scope) const {
+    DirectorySearch meant{domainDN_, {}};
+    DirectoryFilter filter;
+    if (search.empty())
+        scope = LdapScope::object;
+    else if (const Rc rc = readSearch(search, meant); rc.failed())
+        return rc;
+    if (meant.dn.empty())
+        if (const Rc rc = filter.read(meant.filter); rc.failed()) return rc;
+    const auto isMeant = [&](const LdapEntry& entry, std::u16string_view name) {
+        if (meant.dn.empty()) return filter.fits(entry);
+        if (isSameDN(name, meant.dn)) return scope != LdapScope::children;
+        return scope == LdapScope::subtree    ? isBelowDN(name, meant.dn)
+               : scope == LdapScope::children ? isSameDN(SplitDN(name).rest, meant.dn)
+                                              : false;
+    };
+    std::vector<const LdapEntry*> all;
     for (const LdapEntry& entry : entries_) {
         const std::u16string name = toUtf16(entry.dn);
-        if (isSameDN(name, dn) || isBelowDN(name, dn)) found.push_back(&entry);
+        if (!isExcluded(name, domainDN_) && isMeant(entry, name)) all.push_back(&entry);
     }
-    std::ranges::sort(found, [](const LdapEntry* a, const LdapEntry* b) {
+    std::ranges::sort(all, [](const LdapEntry* a, const LdapEntry* b) {
         return isBeforeDN(toUtf16(a->dn), toUtf16(b->dn));
     });
-    return found;
+    found.insert(found.end(), all.begin(), all.end());
+    return all.empty() ? rc::directoryObjectMissing : rc::success;
 }
 
 }  // namespace zar

@@ -105,7 +105,9 @@ Rc psInitClusterInfo() {
 
 Rc psInitClusterInfoOnce() {
     Cluster* cluster = current<Cluster>();
-    if (!cluster || cluster->detected) return {};
+    if (!cluster) return {};
+    const std::lock_guard lock(cluster->detecting);
+    if (cluster->detected) return {};
     cluster->detected = true;
     return cluster->detect();
 }
@@ -116,7 +118,9 @@ Rc psGetClusterInitMsg() {
 DWORD psGetClusterInitRc() {
     return cluster().error;
 }
+// Its disks are the cluster's whatever the options say of this node.
 bool psIsClusterNodeActive() {
+    (void)psInitClusterInfoOnce();
     return cluster().active;
 }
 bool psIsClusterLibraryLoaded() {
@@ -157,7 +161,7 @@ bool psUseClusterNodeName() {
 }
 
 bool psIsClusterDisk(char16_t driveLetter) {
-    if (!cluster().active) return false;
+    if (!psIsClusterNodeActive()) return false;
     if (driveLetter < u'A' || driveLetter > u'Z') {
         ZAR_TRACE(TR_CLUSTER, "psIsClusterDisk: %d is no drive letter\n", driveLetter);
         return false;
@@ -171,7 +175,7 @@ bool psIsClusterDisk(char16_t driveLetter) {
 
 bool psIsClusterVolume(std::u16string_view volume) {
     Cluster* const known = current<Cluster>();
-    if (!known || !known->active || !current<ClusterServices>()) return false;
+    if (!known || !current<ClusterServices>() || !psIsClusterNodeActive()) return false;
     const bool skipped = !cluster().disksOnly || cluster().skipDiskMap;
     if (volume.empty() || (cluster().nodeOption == 1 && skipped)) return false;
     std::u16string local = localVolume(volume);

@@ -58,6 +58,7 @@ public:
     std::atomic<bool> disksOnlySettled = false;  // by the options; else detection switches it on
     std::atomic<bool> skipDiskMap = false;
 
+    std::recursive_mutex detecting;  // who looks for it may ask for what it has found so far
     bool detected = false;
     std::atomic<bool> active = false;  // once the name is there, for who asks meanwhile
     std::u16string name;

@@ -9,8 +9,10 @@
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
 #include "object/file_names.h"
+#include "platform/names/path_map.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -242,6 +244,12 @@ void traceFacts(const std::u16string& root, const fsStatInfo_t& info, Rc rc) {
 }
 
 }  // namespace
+
+bool isDeviceOfCluster(const fileSpec_t& spec) {
+    if (spec.ll.size() < 2 || !psIsClusterNodeActive()) return false;
+    const std::string folder = folderOfDevice(std::string(LinuxPath(fmGetRealFullName(spec)).view()));
+    return !folder.empty() && psIsClusterVolume(pathMap().toWindows(folder));
+}
 
 Rc fioStatFS(fileSpec_t& spec, fsStatInfo_t& info) {
     info = {};

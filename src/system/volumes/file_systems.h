@@ -52,6 +52,8 @@ struct fsStatInfo_t {
 // 0; rc::sizesUnreadable and rc::driveAlias come with a valid answer; rc::invalidFileSystem, rc::systemError
 // and rc::fileSystemUnusable for no file system of ours, rc::volumeLocked for one that is locked.
 Rc fioStatFS(fileSpec_t& spec, fsStatInfo_t& info);
+// Whether a device that is backed up as a whole is the cluster's: whatever is mounted of it.
+bool isDeviceOfCluster(const fileSpec_t& spec);
 
 // The file-space name of the volume that holds a path: a label for removable media.
 Rc fsGetVolumeLabel(std::u16string_view path, std::u16string& label);

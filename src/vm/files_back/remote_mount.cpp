@@ -161,6 +161,7 @@ Rc vmAuthenticateLinux(std::string_view guestAddress, std::string_view user, con
         const SessionLock lock(*session);
         call.who.asNode = session->attr.names.node();
         call.server = session->attr.serverName;
+        if (session->attr.onFailoverServer) call.primaryServer = session->attr.primaryServerName;
     }
     AgentSession agent;
     if (const Rc rc = openKnownAgent(call, agent); rc.failed()) return rc;

@@ -1,4 +1,4 @@
-#include "archive/followed_links.h"
+#include "filedata/followed_links.h"
 
 #include <atomic>
 #include <memory>
@@ -34,6 +34,14 @@ std::u16string volumeWith(const std::u16string& link, const std::u16string& file
 }
 
 }  // namespace
+
+bool leadLinkTo(fileSpec_t& link, const fileSpec_t& place) {
+    const std::u16string volume = volumeWith(fmGetRealFullName(link), fmGetFullName(place));
+    if (volume.empty()) return false;
+    fmSetSpecUseVolAlias(link, false);
+    fmUseVolAlias(link, volume);
+    return true;
+}
 
 bool followLink(fileSpec_t& link, attrib_t& attrib) {
     const std::u16string name = fmGetRealFullName(link);
