@@ -7,19 +7,26 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "c2c/applications.h"
+#include "c2c/codes.h"
 #include "c2c/component_text.h"
 #include "c2c/file_transfer.h"
 #include "c2c/line_owner.h"
 #include "c2c/machine_mounts.h"
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
+#include "c2c/wishes.h"
 #include "options/codes.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/codes.h"
 #include "wire/client_action_data.h"
 #include "wire/client_application_verbs.h"
@@ -38,8 +45,9 @@ constexpr int couldNotBeDone = 12;
 
 class Conversation {
 public:
-    Conversation(CommObject& line, const AgentVisitor& visitor, const Secret& key, AgentWork& work)
-        : line_(line), visitor_(visitor), key_(key), work_(work) {}
+    Conversation(CommObject& line, const AgentDoor& door, const AgentVisitor& visitor, const Secret& key,
+                 AgentWork& work)
+        : line_(line), door_(door), visitor_(visitor), key_(key), work_(work) {}
 
     // A request follows DiBeginTxn, and the agent's DiEndTxn ends it.
     Rc answer(const ReceivedVerb& verb) {
@@ -55,15 +63,14 @@ public:
             work_.stop();
             return {};
         }
-        if (verb.is<verb::DiBeginRestore>()) return say(verb::DiBeginRestoreResp());
-        if (verb.is<verb::DiVSSQryComponents>()) return listComponents();
-        if (verb.is<verb::DiQueryVMInfo>()) return tellMachines<verb::DiQueryVMInfoResp>({});
+        if (verb.is<verb::DiBeginRestore>()) return tellSettings();
         if (verb.is<verb::DiQueryVappInfo>()) return tellMachineGroups();
         if (verb.is<verb::IcTermApp>()) return end(application_.end());
         Rc rc;
         using Own = Conversation;
         if (takes(verb, &Own::backUp, rc) || takes(verb, &Own::restore, rc) || takes(verb, &Own::query, rc) ||
             takes(verb, &Own::tellCapacity, rc) || takes(verb, &Own::tellMachine, rc) ||
+            takes(verb, &Own::listComponents, rc) || takes(verb, &Own::tellAllMachines, rc) ||
             takes(verb, &Own::tellMachinesOnBackups, rc) || takes(verb, &Own::tellSeenBackups, rc) ||
             takes(verb, &Own::tellState, rc) || takes(verb, &Own::tellPlaces, rc) ||
             takes(verb, &Own::beginApplication, rc) || takes(verb, &Own::act, rc) ||
@@ -99,6 +106,7 @@ private:
             return {};
         }
         if (!request.vmOptionStr.empty()) return takeMore(request.vmOptionStr.text({}), backup_.more);
+        takeWishes(request, backup_.more);
         backup_.operands.push_back({{request.fs.text({}), request.hl.text({}), request.ll.text({})},
                                     request.isSubdirsIncluded != 0,
                                     toUtf8(request.backupXML.text({}))});
@@ -109,10 +117,19 @@ private:
         backup_.dirsOnly = request.dirsOnly != 0;
         backup_.journaled = request.journaled != 0;
         backup_.description = toUtf8(request.archDescription.text({}));
+        if (!request.preSnapshotCmd.empty() || !request.postSnapshotCmd.empty())
+            return refuse(
+                rc::notOffered,
+                "Commands around a snapshot are those of zar.opt there: it takes none from others.");
+        if (isWished(backup_.more, "-deletefiles"))
+            if (const std::string closed = closedOf(backup_.operands, openFolders()); !closed.empty())
+                return refuseClosed(closed);
         AgentReport report(line_,
                            request.isRemoteNode != 0 ? AgentReport::Of::lentBackup : AgentReport::Of::backup);
         int exitStatus = 0;
         if (request.isRemoteNode != 0 && !borrow(request, report)) return end({}, couldNotBeDone);
+        const Fences fences(isWished(backup_.more, "-deletefiles") ? fencedFolders(openFolders())
+                                                                   : std::vector<std::string>());
         const Rc rc = work_.backUp(visitor_, backup_, report, exitStatus);
         backup_ = {};
         return end(rc, exitStatus);
@@ -204,10 +221,56 @@ private:
         return true;
     }
 
+    Rc refuse(Rc why, std::string_view text) { return endRequest(line_, why, 0, text); }
+    Rc refuseClosed(std::string_view folders) {
+        return refuse(rc::accessDenied, closedFolderText(toUtf8(door_.facts().machine), folders));
+    }
+
+    static bool hasFolders(RestoreFunc type) {
+        return type == RestoreFunc::restore || type == RestoreFunc::retrieve || type == RestoreFunc::image;
+    }
+
+    // "/srv/a or /srv/b"; empty when all are open to others.
+    static std::string closedOf(const std::vector<AgentOperand>& operands, const OpenFolders& open) {
+        std::string closed;
+        std::u16string file;
+        for (const auto& [names, subfolders, snapshot] : operands) {
+            std::string typed = toUtf8(names.fs + names.hl + names.ll);
+            if (typed.empty()) typed = "/";
+            if (fileForOthers(typed, open, file).failed()) closed += (closed.empty() ? "" : " or ") + typed;
+        }
+        return closed;
+    }
+
+    // Where a restore writes, as it is typed there, and likewise. What has no folder of its own, as a machine
+    // or a database, changes the computer as a whole.
+    static std::string findPlaces(AgentRestore& wanted, const OpenFolders& open,
+                                  std::vector<std::u16string>& places) {
+        if (!hasFolders(wanted.type)) {
+            places = {windowsPathOf("/")};
+            return isOpen(places.front(), open) ? "" : "/";
+        }
+        std::vector<AgentOperand> all = wanted.operands;
+        if (!wanted.destination.empty()) all.push_back({{{}, toUtf16(wanted.destination), {}}});
+        if (std::string closed = closedOf(all, open); !closed.empty()) return closed;
+        std::u16string file;
+        const auto settle = [&](const std::string& typed) {
+            (void)fileForOthers(typed, open, file);
+            places.push_back(file);
+            return typedPathOf(file);
+        };
+        for (auto& [names, subfolders, snapshot] : wanted.operands)
+            if (const std::string typed = toUtf8(names.fs + names.hl + names.ll); !typed.empty())
+                names = {u"", toUtf16(settle(typed)), u""};
+        if (!wanted.destination.empty()) wanted.destination = settle(wanted.destination);
+        return {};
+    }
+
     // Likewise. What others restore may only change folders that are open to them, and bring nothing there
     // that has come from any other place.
     Rc restore(const verb::DiRestore& request) {
         if (!request.vssRestOpts.empty()) return takeMore(request.vssRestOpts.text({}), restore_.more);
+        takeWishes(request, restore_.more);
         restore_.operands.push_back(
             {{request.fsName.text({}), request.hl.text({}), request.ll.text({})}, request.procSubDirs != 0});
         if (request.finished == 0) return {};
@@ -221,22 +284,12 @@ private:
         for (const Replace known : {Replace::yes, Replace::no, Replace::all})
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
         wanted.pitDate = localFromUtc(request.pitDate);
+        wanted.type = static_cast<RestoreFunc>(request.restoreType);
         const OpenFolders open = openFolders();
         std::vector<std::u16string> places;
-        std::u16string file;
-        for (AgentOperand& operand : wanted.operands) {
-            const ObjectNames& names = operand.names;
-            if (const Rc rc = fileForOthers(toUtf8(names.fs + names.hl + names.ll), open, file); rc.failed())
-                return end(rc);
-            places.push_back(file);
-            operand.names = {u"", toUtf16(typedPathOf(file)), u""};
-        }
-        if (!wanted.destination.empty()) {
-            if (const Rc rc = fileForOthers(wanted.destination, open, file); rc.failed()) return end(rc);
-            wanted.destination = typedPathOf(file);
-            places.push_back(file);
-        }
-        const Fences fences(fencedFolders(open));
+        if (const std::string closed = findPlaces(wanted, open, places); !closed.empty())
+            return refuseClosed(closed);
+        const Fences fences(hasFolders(wanted.type) ? fencedFolders(open) : std::vector<std::string>());
         AgentReport report(line_, AgentReport::Of::restore);
         endWhenClosed(report, std::move(places));
         int exitStatus = 0;
@@ -244,10 +297,37 @@ private:
         return end(rc, exitStatus);
     }
 
-    Rc listComponents() {
+    // What a restore does there unless it is asked for something else, and what the server insists on.
+    Rc tellSettings() {
+        const Options options = optGetCurrentOptions();
+        const auto isForced = [&](OptionId id) {
+            return (options->setBy[static_cast<std::size_t>(id)] & optionSource::serverForced) != 0;
+        };
+        verb::DiBeginRestoreResp answer;
+        answer.replace = static_cast<std::uint8_t>(options->replace);
+        answer.replaceForced = isForced(OptionId::replace);
+        answer.tapePrompt = options->tapePrompt;
+        answer.tapePromptForced = isForced(OptionId::tapePrompt);
+        answer.procSubDirs = options->subdir;
+        answer.procSubDirsForced = isForced(OptionId::subdir);
+        answer.skipNTPermissions = options->skipNtPermissions;
+        answer.skipNTPermsForced = isForced(OptionId::skipNtPermissions);
+        answer.skipNTSecurity = options->skipNtSecurityCrc;
+        answer.skipNTSecForced = isForced(OptionId::skipNtSecurityCrc);
+        const std::shared_ptr<const SessionObject> session = door_.facts().session;
+        answer.arDelPermitted = !session || session->attr.archiveDelete == serverSetting::yes;
+        answer.imageIncremental = answer.imageDeleteFiles = 1;  // can be asked for
+        return say(answer);
+    }
+
+    // Of one kind, if one is named.
+    Rc listComponents(const verb::DiVSSQryComponents& question) {
         AgentReport report(line_);
         components_.clear();
         const Rc rc = work_.queryWriters(report, components_);
+        std::erase_if(components_, [&](const FoundComponent& component) {
+            return question.type != 0 && component.usage != question.type;
+        });
         for (const FoundComponent& component : components_)
             if (const Rc sent = report.found(component); sent.failed()) return sent;
         return end(rc);
@@ -256,7 +336,10 @@ private:
     Rc tellCapacity(const verb::DiVSSQryManagedCapacity& question) {
         AgentReport report(line_);
         std::vector<FoundVolume> volumes;
-        const Rc rc = work_.capacity(report, question.alternateNodeName.text({}), volumes);
+        std::u16string node = question.alternateNodeName.text({});
+        if (node.empty()) node = question.entityName.text({});
+        if (node == door_.facts().machine) node.clear();
+        const Rc rc = work_.capacity(report, node, question.capacityInfoDir.text({}), volumes);
         for (const FoundVolume& volume : volumes) {
             verb::DiVSSQryManagedCapacityResp answer;
             answer.volumeName = volume.name;
@@ -277,6 +360,10 @@ private:
         query.dirsOnly = type == ObjType::directory;
         query.allVersions = question.objState != static_cast<std::uint8_t>(ObjState::active);
         query.pitDate = localFromUtc(question.pitRestDate);
+        query.node = question.node.text({});
+        query.owner = question.owner.text({});
+        query.mgmtClass = question.mgmtClass;
+        query.copyGroup = question.copyGroup;
         AgentReport report(line_);
         return end(work_.query(query, report));
     }
@@ -300,7 +387,15 @@ private:
         return end({});
     }
 
-    Rc beginApplication(const verb::IcInitApp& request) { return end(application_.begin(request, key_)); }
+    Rc beginApplication(const verb::IcInitApp& request) {
+        const Rc begun = application_.begin(request, key_);
+        const std::u16string system = door_.facts().platform;
+        verb::IcInitAppResp answer;
+        answer.osVersion = system;
+        answer.agentRC = static_cast<std::uint16_t>(begun.number());
+        const Rc rc = send(line_, answer);
+        return rc.ok() ? end(begun) : rc;
+    }
 
     Rc tellWriters() {
         AgentWriters writers;
@@ -357,36 +452,97 @@ private:
         return end({});
     }
 
+    // What all need to know who look into backups of machines there.
+    struct MountState {
+        std::string computer, platform, status, message, errorLog, initiator, service;
+        Rc result, serviceResult;
+    };
+    MountState mountState(const verb::DiQueryVMInfo& question) {
+        MountState state;
+        const auto ask = [this](MountAction action) {
+            MountAnswer answer;
+            if (MachineMounts* const own = mounts())
+                own->answer({.action = action}, answer);
+            else
+                answer.rc = rc::mountsNoDisks;
+            return answer;
+        };
+        if (question.dmVerify == 0 && question.iscsi == 0) return state;
+        const MountAnswer service = ask(MountAction::serviceStatus);
+        state.service = service.serviceStatus;
+        state.serviceResult = service.rc;
+        if (question.iscsi != 0) state.initiator = ask(MountAction::initiatorName).initiatorName;
+        if (question.dmVerify == 0) return state;
+        const AgentFacts facts = door_.facts();
+        state.computer = toUtf8(facts.machine);
+        state.platform = toUtf8(facts.platform);
+        state.errorLog = typedPathOf(optGetCurrentOptions()->errorLogName);
+        state.result = service.rc;
+        state.status = service.rc.ok() ? "OK" : "FAILED";
+        state.message = service.error;
+        return state;
+    }
+
     template <class Answer>
-    Rc tellMachines(const std::u16string& name) {
+    Rc tellMachines(const std::u16string& name, const MountState& mounts) {
         AgentReport report(line_);
         machines_.clear();
         const Rc rc = work_.machines(report, name, machines_);
         for (const FoundMachine& machine : machines_) {
             Answer answer;
             answer.vmName = answer.vmDisplayName = machine.name;
+            answer.vmHostName = machine.hostName;
             answer.vmHostServer = machine.computer;
             answer.vmID = machine.id;
             answer.status = machine.state;
             answer.ipAddress = machine.address;
+            answer.datacenter = machine.datacenter;
+            answer.guestFolder = machine.folder;
             answer.guestFullName = machine.system;
             answer.vmToolState = machine.tools;
+            answer.changeTracking = machine.changeTracking;
+            answer.connectionState = machine.isConnected;
+            answer.connectionHostVersion = machine.apiVersion;
+            answer.actualHostVersion = machine.hostVersion;
+            answer.toolsVersion = machine.toolsVersion;
+            answer.errorMessage = machine.trouble;
+            if constexpr (requires { answer.dmverifyStatusLnx; }) {
+                answer.dmComputerNameLnx = mounts.computer;
+                answer.dmPlatformLnx = mounts.platform;
+                answer.errorLogLocationLnx = mounts.errorLog;
+                answer.dmverifyStatusLnx = mounts.status;
+                answer.dmverifyMessageLnx = mounts.message;
+                answer.dmverifyRClnx = static_cast<std::uint32_t>(mounts.result.number());
+                answer.iscsiInitiatorNameLnx = mounts.initiator;
+                answer.iscsiStatusLnx = mounts.service;
+                answer.iscsiRCLnx = static_cast<std::uint32_t>(mounts.serviceResult.number());
+            }
             if (const Rc sent = send(line_, answer); sent.failed()) return sent;
         }
         return end(rc);
     }
 
+    Rc tellAllMachines(const verb::DiQueryVMInfo& question) {
+        return tellMachines<verb::DiQueryVMInfoResp>({}, mountState(question));
+    }
     Rc tellMachine(const verb::DiQueryGuestInfo& question) {
-        return tellMachines<verb::DiQueryGuestInfoResp>(question.guestName.text({}));
+        return tellMachines<verb::DiQueryGuestInfoResp>(question.guestName.text({}), {});
     }
 
     // Of those that the visitor was told of.
     Rc tellMachinesOnBackups(const verb::DiQueryVMInstantInfo& question) {
-        const std::string wanted = toUtf8(question.vmName.text({}));
+        const std::string wanted = toUtf8(question.vmName.text({})),
+                          type = toUtf8(question.restoreType.text({}));
         for (const FoundMachine& machine : machines_) {
-            if (machine.backup.empty() || (!wanted.empty() && machine.name != wanted)) continue;
+            if (machine.backup.empty() || (!wanted.empty() && machine.name != wanted) ||
+                (!type.empty() && StriCmp(type, machine.restoreType) != 0))
+                continue;
             verb::DiQueryVMInstantInfoResp answer;
             answer.vmName = answer.vmDisplayName = machine.name;
+            answer.vmHostName = machine.hostName;
+            answer.restoreType = machine.restoreType;
+            answer.vMotionTaskStatus = machine.move;
+            answer.diskInfo = machine.diskInfo;
             answer.restStartDate = machine.backup;
             answer.powerstatus = machine.state == "running";
             answer.numberOfDisks = machine.disks;
@@ -475,6 +631,7 @@ private:
     }
 
     CommObject& line_;
+    const AgentDoor& door_;
     const AgentVisitor& visitor_;
     std::optional<AgentVisitor> known_;  // as far as he has proven who he is
     const Secret& key_;
@@ -501,7 +658,8 @@ void serveVisitor(CommObject& line, const AgentDoor& door, AgentWork& work) {
         return;
     }
     line.partnerIsKnown = true;
-    Conversation conversation(line, visitor, key, work);
+    work.admitted(visitor);
+    Conversation conversation(line, door, visitor, key, work);
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok() && !verb.is<verb::DiDisconnect>()) {
         if (door.passwordOf(visitor) != proven) return;  // a new one is there to keep somebody out

@@ -1,5 +1,6 @@
 #include "c2c/agent_sign_on.h"
 
+#include <algorithm>
 #include <chrono>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/guessing.h"
 #include "session/sign_on/password_cipher.h"
@@ -50,15 +52,16 @@ ByteView messageOf(const verb::DiSignOnAuthEx& proof, bool administrator) {
 
 // By which the password is proven. The machine's name is the salt: who signs on could say any other one, and
 // have the agent work for each.
-Rc proofKey(const Secret& password, bool salted, const std::u16string& machine, const CommObject& line,
+Rc proofKey(const Secret& password, bool salted, const AgentFacts& agent, const CommObject& line,
             Secret& key) {
     Rc rc;
     const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType, rc);
     if (!crypto) return rc;
-    if (rc = passwordKey(*crypto, password, CS_ASCII, KeyType::authentication, key); rc.failed() || !salted)
+    const std::uint8_t charSet = agent.serverCharSet == CS_EBCDIC ? CS_EBCDIC : CS_ASCII;
+    if (rc = passwordKey(*crypto, password, charSet, KeyType::authentication, key); rc.failed() || !salted)
         return rc;
     SaltedKey made;
-    if (rc = makeSaltedKey(key, {}, u"agent " + machine, made); rc.ok())
+    if (rc = makeSaltedKey(key, {}, u"agent " + agent.machine, made); rc.ok())
         key = boundKey(made.key, line.lineKey());
     return rc;
 }
@@ -111,6 +114,8 @@ void AgentSession::close() {
 }
 
 Rc AgentSession::connect(const std::string& host, std::uint16_t port) {
+    host_ = host;
+    port_ = port;
     const Options options = optGetCurrentOptions();
     const CommMethod method =
         options->commMethod == CommMethod::v6Tcpip ? CommMethod::v6Tcpip : CommMethod::tcpip;
@@ -177,10 +182,11 @@ Rc AgentSession::identify(const AgentCall& call) {
                                    std::pair{&answer->serverName, &agent_.server}})
         if (const Rc rc = from->read(*to, {}, longestName); rc.failed()) return rc;
     agent_.isFailedOver = answer->isFailOverMode != 0;
+    agent_.serverCharSet = answer->serverCharSet;
     agent_.agentBuild = answer->agentBuild;
     agent_.agentMod = answer->agentMod;
-    ZAR_TRACE(TR_C2C, "Agent of '%s', platform '%s', server '%s'\n", agent_.machine, agent_.platform,
-              agent_.server);
+    ZAR_TRACE(TR_C2C, "Agent of '%s', platform '%s', server '%s'%s\n", agent_.machine, agent_.platform,
+              agent_.server, agent_.isFailedOver ? ", which stands in for its own" : "");
     if (!isSameLevel(answer->agentBuild, answer->agentMod)) {
         const ProductLevel other = utGetServerProduct(answer->agentBuild, answer->agentMod);
         agent_.version = formatNarrow("%d.%d.%d", other.version, other.release, other.level);
@@ -200,7 +206,7 @@ Rc AgentSession::prove(const AgentCall& call) {
     AuthClient exchange;
     if (const Rc rc = exchange.begin(cipherType); rc.failed()) return rc;
     Secret key, opening;
-    if (const Rc rc = proofKey(call.password, salted_, agent_.machine, line_, key); rc.failed()) return rc;
+    if (const Rc rc = proofKey(call.password, salted_, agent_, line_, key); rc.failed()) return rc;
     if (const Rc rc =
             sessionCipher(CipherMode::encrypt, cipherType, key, exchange.opening().revealBytes(), opening);
         rc.failed())
@@ -230,8 +236,53 @@ Rc tellWhere(CommObject& line, std::uint16_t port) {
     return send(line, answer);
 }
 
+// What its server has said of itself, and the storage agent between them.
+void addServer(const SessionAttributes& attr, verb::DiIdentifyResp& answer) {
+    answer.serverDateTime = attr.serverDate;
+    answer.serverType = attr.serverType;
+    answer.serverVer = attr.serverVersion.version;
+    answer.serverRel = attr.serverVersion.release;
+    answer.serverLev = attr.serverVersion.level;
+    answer.serverSubLev = attr.serverVersion.sublevel;
+    answer.serverCharSet = attr.serverCharSet;
+    answer.funcMap = attr.serverFunctions.bytes;
+    answer.owner = attr.names.owner();
+    answer.authNodeName = attr.names.authorizingNode();
+    answer.proxyState = attr.names.proxy;
+    answer.sslInfo = attr.serverSslInfo;
+    answer.nodePasswordDaysLeft = attr.nodeExpiryDays;
+    answer.userIdPasswordDaysLeft = attr.userIdExpiryDays;
+    answer.isFailOverMode = attr.onFailoverServer;
+    answer.replServerName = attr.failoverServerName;
+    answer.isLanFreeMode = attr.mode == SessionMode::lanFree;
+    if (!answer.isLanFreeMode) return;
+    answer.SAName = attr.agentName;
+    answer.SAType = attr.agentType;
+    answer.SAVer = attr.agentVersion.version;
+    answer.SARel = attr.agentVersion.release;
+    answer.SALev = attr.agentVersion.level;
+    answer.SASubLev = attr.agentVersion.sublevel;
+    answer.SASSLInfo = attr.agentSslInfo;
+}
+
+// Names are those of an engine: "C:\\srv\\f".
+void addNames(verb::DiIdentifyResp& answer) {
+    answer.agentPathMax = answer.agentNameMax = 6000;
+    answer.agentVolNameMax = answer.agentFSNameMax = 1024;
+    answer.agentDirDelimiter = answer.agentServerDelimiter = '\\';
+    answer.agentVolDelimiter = ':';
+    answer.agentNDSDelimiter = '.';
+    answer.casePreserving = answer.useDriveLetters = answer.useFsName = 1;
+    answer.caseInsensitive = !testFlag(TEST_CASESENSITIVE);
+    answer.anyMatchChar = '*';
+    answer.exactMatchChar = '?';
+    answer.agentCharSet = CS_ASCII;
+}
+
 Rc tellWho(CommObject& line, const AgentFacts& facts) {
     verb::DiIdentifyResp answer;
+    addNames(answer);
+    if (facts.session) addServer(facts.session->attr, answer);
     answer.machineName = answer.win32ComputerName = facts.machine;
     answer.agentPlatformName = facts.platform;
     answer.serverName = facts.server;
@@ -240,11 +291,32 @@ Rc tellWho(CommObject& line, const AgentFacts& facts) {
     answer.isFailOverMode = facts.isFailedOver;
     answer.agentFuncMap[0] = aesBit;
     answer.agentFuncMap[saltedByte] = saltedBit;
-    answer.casePreserving = answer.authentication = 1;
+    answer.authentication = 1;
     return send(line, answer);
 }
 
-Rc judge(CommObject& line, const AgentDoor& door, bool salted, AgentVisitor& visitor, Secret& key) {
+// What its server lets the agent do; where the backups stay there, all of it.
+Rc tellRights(CommObject& line, const AgentFacts& facts) {
+    verb::DiSignOnResp answer;
+    answer.platform = facts.platform;
+    answer.isUnicode = 1;
+    answer.archDel = answer.backDel = serverSetting::yes;
+    if (facts.session) {
+        const SessionAttributes& attr = facts.session->attr;
+        answer.regMethod = attr.registration;
+        answer.compression = attr.compression;
+        answer.encryption = attr.encryption;
+        answer.archDel = attr.archiveDelete;
+        answer.backDel = attr.backupDelete;
+        answer.disasterBackDel = attr.disasterBackupDelete;
+        answer.authorityLevel = attr.adminAuthority;
+        answer.deduplication = attr.dedupAllowed;
+    }
+    return send(line, answer);
+}
+
+Rc judge(CommObject& line, const AgentDoor& door, const AgentFacts& facts, bool salted, AgentVisitor& visitor,
+         Secret& key) {
     Received<verb::DiSignOnAuthEx> first, third;
     if (const Rc rc = receive(line, first); rc.failed()) return rc;
     visitor.administrator = !first->authMsgUserid.empty();
@@ -254,9 +326,7 @@ Rc judge(CommObject& line, const AgentDoor& door, bool salted, AgentVisitor& vis
     Secret passwordsKey;
     Rc rc;
     if (!password.empty())
-        if (rc =
-                proofKey(password, salted && visitor.administrator, door.facts().machine, line, passwordsKey);
-            rc.failed())
+        if (rc = proofKey(password, salted && visitor.administrator, facts, line, passwordsKey); rc.failed())
             return rc;
     std::vector<std::uint8_t> second;
     if (rc = exchange.answer(cipherType, passwordsKey, messageOf(*first, visitor.administrator), second);
@@ -264,15 +334,16 @@ Rc judge(CommObject& line, const AgentDoor& door, bool salted, AgentVisitor& vis
         return rc;
     // Nobody guesses the secret of an installation. The owner's password is one, whoever it is typed for.
     const auto isRight = [&] { return exchange.understands(); };
-    const bool mayGoOn = visitor.administrator
-                             ? judgePassword({door.facts().machine, line.partnerAddress()}, isRight)
-                             : isRight();
+    const bool mayGoOn =
+        visitor.administrator ? judgePassword({facts.machine, line.partnerAddress()}, isRight) : isRight();
     if (rc = ask(line, proofOf(visitor, second), third); rc.failed()) return rc;
 
     const bool known = mayGoOn && exchange.accepts(messageOf(*third, visitor.administrator));
     verb::DiAuthResultEx verdict;
     verdict.resultCodeNode = known && !visitor.administrator ? accepted : refused;
     verdict.resultCodeUserid = known && visitor.administrator ? accepted : refused;
+    if (known && facts.session) verdict.lastAccessNode = facts.session->attr.lastAccess;
+    if (known && visitor.administrator) verdict.lastAccessUserid = facts.lastVisit;
     if (rc = send(line, verdict); rc.failed()) return rc;
     if (rc = line.flushVerbs(); rc.failed()) return rc;
     if (!known) return rc::authenticationFailure;
@@ -292,7 +363,8 @@ Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, 
         if (const Rc rc = line.receiveVerb(verb); rc.failed()) return rc::finished;
     }
     if (!verb.is<verb::DiIdentify>()) return refuseVerb(line, verb, verb::DiIdentify::code);
-    if (const Rc rc = tellWho(line, door.facts()); rc.failed()) return rc;
+    const AgentFacts facts = door.facts();
+    if (const Rc rc = tellWho(line, facts); rc.failed()) return rc;
 
     Received<verb::DiSignOn> signOn;
     if (const Rc rc = receive(line, signOn); rc.failed()) return rc;
@@ -300,9 +372,9 @@ Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, 
     if (const Rc rc = signOn->asNodeName.read(visitor.asNode, {}, longestName); rc.failed()) return rc;
     visitor.vmc = {signOn->vmcHostAddress.text({}), signOn->vmcUser.text({}),
                    secretOf(signOn->vmcPassword)};
-    if (const Rc rc = send(line, verb::DiSignOnResp()); rc.failed()) return rc;
+    if (const Rc rc = tellRights(line, facts); rc.failed()) return rc;
     const bool salted = signOn->browserFuncMap[saltedByte] & saltedBit;
-    return judge(line, door, salted, visitor, key);
+    return judge(line, door, facts, salted, visitor, key);
 }
 
 }  // namespace zar

@@ -10,16 +10,20 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 
 #include "base/codes.h"
 #include "base/secret.h"
+#include "base/text/ds_date.h"
 #include "session/codes.h"
 #include "session/transport/comm_object.h"
 #include "wire/fields.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Texts in which somebody has sent a password.
 Secret secretOf(const SecretText<VF_WIDE>& text);
@@ -29,7 +33,11 @@ struct AgentFacts {
     std::u16string server;     // that its backups go to; empty when they stay there
     std::string version = {};  // "7.1.3"; only of one that does not fit
     bool isFailedOver = false;  // to another server, which has its node's replica
+    std::uint16_t serverCharSet = 0;
     std::uint8_t agentBuild = 0, agentMod = 0;  // of the product; the agent itself need not say them
+    // At the agent itself: the one by which it knows all this; none where the backups stay.
+    std::shared_ptr<const SessionObject> session = {};
+    dsDate lastVisit = {};  // by the owner's password
 };
 
 // The host of virtual machines that a conversation is about, and how one signs on there.
@@ -74,6 +82,9 @@ public:
 
     CommObject& line() { return line_; }
     const AgentFacts& agent() const { return agent_; }
+    // Where it was last looked for.
+    const std::string& host() const { return host_; }
+    std::uint16_t port() const { return port_; }
     const Secret& key() const { return key_; }
     // The one that both work with when all is well; empty unless both have failed over.
     const std::u16string& primaryServer() const { return primaryServer_; }
@@ -85,6 +96,8 @@ private:
     Rc prove(const AgentCall& call);
 
     CommObject line_;
+    std::string host_;
+    std::uint16_t port_ = 0;
     AgentFacts agent_;
     std::u16string primaryServer_;
     Secret key_;

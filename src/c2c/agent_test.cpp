@@ -44,7 +44,8 @@ struct Work : AgentWork {
         found = {{9, 1, u"Files", u"*", u"", false}, component};
         return {};
     }
-    Rc capacity(AgentReport&, const std::u16string& node, std::vector<FoundVolume>& found) override {
+    Rc capacity(AgentReport&, const std::u16string& node, const std::u16string&,
+                std::vector<FoundVolume>& found) override {
         found = {{u"C:\\", 1ULL << 40}, {node, 1}};
         return {};
     }
@@ -255,7 +256,9 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
         report.say("Gr\u00fc\u00dfe");
         report.failed({u"fs", u"\\d", u"\\f"}, 106);
         report.sent({.objects = 3, .bytes = 1ULL << 40, .sent = 2});
-        while (report.goesOn({"half", 5, 4, 3, 2})) {
+        AgentProgress half{"half"};
+        half.total.bytesTransferred = 5;
+        while (report.goesOn(half)) {
         }
         return rc::abortedByUser;
     };
@@ -283,7 +286,7 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
                     EXPECT_EQ(news.object.ll, u"\\f");
                     break;
                 case RemoteNews::Kind::progress:
-                    EXPECT_EQ(news.progress.bytes, 5u);
+                    EXPECT_EQ(news.progress.total.bytesTransferred, 5u);
                     break;
                 case RemoteNews::Kind::component:
                     EXPECT_EQ(news.figures.bytes, 1ULL << 40);
@@ -312,7 +315,8 @@ TEST_F(Agent, answersQuestions) {
     ASSERT_EQ(call(session), Rc());
     std::vector<FoundBackup> found;
     std::string said;
-    AgentQuery query{{{}, u"/home", {}}, true};
+    AgentQuery query{{{}, u"/home", {}}};
+    query.subfolders = true;
     query.allVersions = true;
     EXPECT_EQ(queryBackups(
                   session.line(), query, [&](const FoundBackup& backup) { found.push_back(backup); },
@@ -376,12 +380,16 @@ TEST_F(Agent, saysWhyItHasNoAnswer) {
 TEST_F(Agent, looksAfterOneDatabaseForEachSession) {
     AgentSession session;
     ASSERT_EQ(call(session), Rc());
-    EXPECT_EQ(icTermApp(session), Rc(113));
+    ApplicationAnswer answer;
+    Rc why;
+    EXPECT_EQ(icTermApp(session, why), Rc(113));
     const ApplicationLogin login{u"inst", u"/home/inst", u"SHOP", {}, {}, Secret(std::string_view("pass"))};
-    EXPECT_EQ(icInitApp(session, login), Rc());
-    EXPECT_EQ(icInitApp(session, login), Rc(113));
-    EXPECT_EQ(icTermApp(session), Rc());
-    EXPECT_EQ(icInitApp(session, {}), Rc());  // a login by the machine's user
+    EXPECT_EQ(icInitApp(session, login, answer), Rc());
+    EXPECT_FALSE(answer.osVersion.empty());
+    EXPECT_EQ(icInitApp(session, login, answer), Rc(113));
+    EXPECT_EQ(answer.agentRC, Rc(113));
+    EXPECT_EQ(icTermApp(session, why), Rc());
+    EXPECT_EQ(icInitApp(session, {}, answer), Rc());  // a login by the machine's user
 }
 
 TEST_F(Agent, restoresOnlyFromAndIntoOpenFolders) {
@@ -400,7 +408,7 @@ TEST_F(Agent, restoresOnlyFromAndIntoOpenFolders) {
     };
     for (const auto& c : cases) {
         work_.restored = {};
-        AgentRestore restore{{{{{}, c.from, {}}, true}}, c.to};
+        AgentRestore restore{RestoreFunc::restore, {{{{}, c.from, {}}, true}}, c.to};
         restore.latest = true;
         restore.replace = Replace::all;
         ASSERT_EQ(askForRestore(session.line(), restore), Rc());
@@ -426,7 +434,9 @@ TEST_F(Agent, aFolderThatIsClosedEndsWhatChangesIt) {
             work_.isClosed = closes;
             return report.goesOn({}) ? Rc() : rc::abortedByUser;
         };
-        ASSERT_EQ(askForRestore(session.line(), {{{{{}, u"C:\\open\\file", {}}, true}}}), Rc());
+        ASSERT_EQ(
+            askForRestore(session.line(), {RestoreFunc::restore, {{{{}, u"C:\\open\\file", {}}, true}}}),
+            Rc());
         RemoteNews news;
         std::string said;
         do {

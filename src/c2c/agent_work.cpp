@@ -1,5 +1,6 @@
 #include "c2c/agent_work.h"
 
+#include "c2c/run_statistics.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
@@ -55,6 +56,29 @@ Rc AgentReport::found(const FoundBackup& backup) {
     answer.objState = static_cast<std::uint8_t>(backup.active ? ObjState::active : ObjState::inactive);
     answer.fileSize = backup.size;
     answer.insDate = utcFromLocal(backup.date);
+    const ServerVersion& stored = backup.stored;
+    answer.node = stored.node;
+    answer.owner = stored.owner;
+    answer.fsName = answer.realFsName = stored.fs;
+    answer.hl = stored.hl;
+    answer.ll = stored.ll;
+    answer.fsID = stored.fsID;
+    answer.mgmtClass = stored.mgmtClass;
+    answer.copyGroup = stored.copyGroup;
+    answer.versId = stored.record.objId;
+    answer.restoreOrder = stored.record.restoreOrder;
+    answer.baseRestoreOrder = stored.record.baseRestoreOrder;
+    answer.groupType = stored.record.groupType;
+    answer.groupObjId = stored.record.groupObjId;
+    answer.mediaClass = stored.mediaClass;
+    answer.isGroupLeader = stored.isGroupLeader;
+    answer.expDate = utcFromLocal(stored.record.expDate);
+    answer.createDate = utcFromLocal(stored.created);
+    answer.lastAccessDate = utcFromLocal(stored.accessed);
+    answer.lastModifiedDate = utcFromLocal(stored.modified);
+    answer.vmAppProtectType = stored.vmAppProtectType;
+    constexpr std::size_t longestInfo = 1536;  // that others have room for
+    if (stored.objInfo.size() <= longestInfo) answer.objInfo = stored.objInfo;
     const std::lock_guard lock(mutex_);
     return send(line_, answer);
 }
@@ -74,6 +98,9 @@ Rc AgentReport::found(const FoundComponent& component) {
     answer.componentCaption = component.caption;
     answer.componentFullPath = files;
     answer.isWriter = component.wholeWriter;
+    answer.componentLogicalPath = component.logicalPath;
+    answer.isSelectable = component.selectable;
+    answer.request = component.request;
     answer.isDisplayable = true;
     const std::lock_guard lock(mutex_);
     return send(line_, answer);
@@ -89,14 +116,16 @@ void AgentReport::sent(const ObjEnumRequest::Figures& component) {
     lost_ = lost_ || send(line_, news).failed();
 }
 
+void AgentReport::ended(const AgentProgress& all) {
+    verb::DiStatsNew news;
+    fillStatistics(all, news);
+    const std::lock_guard lock(mutex_);
+    lost_ = lost_ || send(line_, news).failed();
+}
+
 bool AgentReport::goesOn(const AgentProgress& progress) {
     verb::DiStatsNew news;
-    news.funcType = verb::DiStatsNew::progress;
-    news.statusMsg = progress.line;
-    news.totalBytes = progress.bytes;
-    news.objectsExamined = progress.examined;
-    news.objectsCompleted = progress.completed;
-    news.objectsFailed = progress.failed;
+    fillStatistics(progress, news);
     const bool hasEnded = right_ && !right_();
     const std::lock_guard lock(mutex_);
     refused_ = refused_ || hasEnded;

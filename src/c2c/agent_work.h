@@ -18,9 +18,12 @@
 #include "c2c/agent_sign_on.h"
 #include "c2c/file_transfer.h"
 #include "c2c/machine_mounts.h"
+#include "c2c/run_statistics.h"
 #include "options/codes.h"
+#include "restore/restore_spec.h"
 #include "settings/option_values.h"
 #include "status/tasklet_messages.h"
+#include "verbs/version_record.h"
 
 namespace zar {
 
@@ -53,19 +56,39 @@ struct AgentBackup {
 
 // What comes back on the agent's machine, from its own backups.
 struct AgentRestore {
-    std::vector<AgentOperand> operands;
-    std::string destination = {};  // typed there; empty: where it was
+    RestoreFunc type = RestoreFunc::restore;
+    std::vector<AgentOperand> operands = {};  // a machine, a database and the like by their names
+    std::string destination = {};             // typed there; empty: where it was
     bool latest = false, ifNewer = false, filesOnly = false, dirsOnly = false;
-    Replace replace = Replace::prompt;  // nobody is asked: what exists stays
-    dsDate pitDate = {};                // as everything was then
+    Replace replace = Replace::prompt;   // nobody is asked: what exists stays
+    dsDate pitDate = {};                 // as everything was then
     std::vector<std::string> more = {};  // as in AgentBackup
 };
 
 struct AgentQuery {
-    ObjectNames names;  // as in AgentOperand
+    ObjectNames names;                           // as in AgentOperand
+    std::u16string node = {}, owner = {};        // whose, empty: the agent's own node, and everybody
+    std::uint32_t mgmtClass = 0, copyGroup = 0;  // 0: all
     bool subfolders = false, filesOnly = false, dirsOnly = false;
     bool allVersions = false;  // older ones and those of deleted files, too
     dsDate pitDate = {};       // as everything was then
+};
+
+// A version as the server has it. Dates are those of the clocks here.
+struct ServerVersion {
+    std::u16string node, owner, fs, hl, ll;
+    std::uint32_t fsID = 0, mgmtClass = 0, copyGroup = 0;
+    qryRespObj_t record = {};
+    std::uint8_t mediaClass = 0;
+    bool isGroupLeader = false;
+    dsDate created = {}, accessed = {}, modified = {};
+    std::vector<std::uint8_t> objInfo = {};
+    std::uint64_t vmAppProtectType = 0;  // of the databases in a virtual machine
+
+    friend bool operator==(const ServerVersion& a, const ServerVersion& b) {
+        return a.record.objId == b.record.objId && a.node == b.node && a.owner == b.owner && a.fs == b.fs &&
+               a.hl == b.hl && a.ll == b.ll;
+    }
 };
 
 // A version that is stored, with its path as people on the agent's machine know it.
@@ -74,6 +97,7 @@ struct FoundBackup {
     std::uint64_t size = 0;
     dsDate date;
     bool folder = false, active = true;
+    ServerVersion stored = {};
 
     friend bool operator==(const FoundBackup&, const FoundBackup&) = default;
 };
@@ -92,6 +116,8 @@ struct FoundComponent {
     bool wholeWriter = false;
     std::vector<std::string> files = {};            // as people there type them, as far as a verb has room
     std::vector<FoundFileSystem> fileSystems = {};  // on which a database lies
+    std::u16string logicalPath = {}, request = {};  // the second: by which it is asked for
+    bool selectable = false;                        // alone
 
     friend bool operator==(const FoundComponent&, const FoundComponent&) = default;
 };
@@ -112,6 +138,12 @@ struct FoundMachine {
     std::string tools = {};                      // whether its agent answers
     std::string backup = {};                     // when that was taken from which it runs; else empty
     std::uint8_t disks = 0;                      // of one that runs from its backup
+    std::string restoreType = {}, move = {}, diskInfo = {};  // likewise: how far it has got its own disks
+    std::string hostName = {}, datacenter = {}, folder = {};
+    std::string trouble = {};                                         // why it can't be backed up
+    std::uint32_t hostVersion = 0, apiVersion = 0, toolsVersion = 0;  // 8.2.1 is 8002001
+    std::uint8_t changeTracking = 0;                                  // 2: nobody knows
+    bool isConnected = true;                                          // to its host
 
     friend bool operator==(const FoundMachine&, const FoundMachine&) = default;
 };
@@ -149,12 +181,6 @@ struct AgentWriters {
     friend bool operator==(const AgentWriters&, const AgentWriters&) = default;
 };
 
-struct AgentProgress {
-    std::string line;  // for people
-    std::uint64_t bytes = 0;
-    std::uint32_t examined = 0, completed = 0, failed = 0;
-};
-
 // The way back to who asked.
 class AgentReport {
 public:
@@ -174,6 +200,7 @@ public:
     void sent(const ObjEnumRequest::Figures& component);  // all of it
     // False when the other end wants no more of it, or is gone.
     bool goesOn(const AgentProgress& progress);
+    void ended(const AgentProgress& all);
     // A right that it needs may end meanwhile: then it does not go on, either.
     void needs(std::function<bool()> right) { right_ = std::move(right); }
 
@@ -188,6 +215,7 @@ private:
 class AgentWork {
 public:
     virtual ~AgentWork() = default;
+    virtual void admitted(const AgentVisitor& /*who*/) {}
     // The exit status says how well it went, as that of a program does.
     virtual Rc backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
                       int& exitStatus) = 0;
@@ -196,9 +224,10 @@ public:
                        int& exitStatus) = 0;
     virtual Rc query(const AgentQuery& query, AgentReport& report) = 0;
     virtual Rc queryWriters(AgentReport& report, std::vector<FoundComponent>& found) = 0;
-    // Also those of another node, if one is named for which this machine may speak.
+    // Also those of another node, if one is named for which this machine may speak; of one folder's volume,
+    // if one is.
     virtual Rc capacity(AgentReport& /*report*/, const std::u16string& /*node*/,
-                        std::vector<FoundVolume>& /*found*/) {
+                        const std::u16string& /*folder*/, std::vector<FoundVolume>& /*found*/) {
         return rc::notOffered;
     }
     // All, or the one of this name.

@@ -1,8 +1,10 @@
 #include "c2c/applications.h"
 
+#include <functional>
 #include <vector>
 
 #include "base/text/utf16_bytes.h"
+#include "base/trace/trace.h"
 #include "c2c/request_end.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
@@ -39,21 +41,23 @@ Rc decipher(const Secret& key, ByteView bytes, Secret& out) {
     return {};
 }
 
-// The agent may answer before it ends the request; what that says of itself is for people.
-Rc request(CommObject& line, const auto& wanted) {
+// The agent may answer before it ends the request.
+Rc request(CommObject& line, const auto& wanted, Rc& agentRC,
+           const std::function<void(const ReceivedVerb&)>& take) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, wanted); rc.failed()) return rc;
     ReceivedVerb received;
     verb::DiEndTxn end;
-    do {
+    while (true) {
         if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
-    } while (received.read(end).failed());
-    return resultOf(end);
+        if (received.read(end).ok()) return agentRC = resultOf(end);
+        take(received);
+    }
 }
 
 }  // namespace
 
-Rc icInitApp(AgentSession& agent, const ApplicationLogin& login) {
+Rc icInitApp(AgentSession& agent, const ApplicationLogin& login, ApplicationAnswer& answer) {
     Secret instance, password;
     if (const Rc rc = encipher(agent.key(), toUtf8(login.instance), instance); rc.failed()) return rc;
     if (const Rc rc = encipher(agent.key(), login.password.reveal(), password); rc.failed()) return rc;
@@ -68,13 +72,18 @@ Rc icInitApp(AgentSession& agent, const ApplicationLogin& login) {
     wanted.installDir = login.installed;
     wanted.trcFile = login.traceFile;
     wanted.trcFlags = login.traceFlags;
-    return request(agent.line(), wanted);
+    return request(agent.line(), wanted, answer.agentRC, [&](const ReceivedVerb& received) {
+        verb::IcInitAppResp said;
+        if (received.read(said).ok()) answer.osVersion = said.osVersion.text({});
+    });
 }
 
-Rc icTermApp(AgentSession& agent) {
+Rc icTermApp(AgentSession& agent, Rc& agentRC) {
     verb::IcTermApp wanted;
     wanted.appType = verb::IcQryApp::database;
-    return request(agent.line(), wanted);
+    return request(agent.line(), wanted, agentRC, [](const ReceivedVerb& received) {
+        if (received.is<verb::IcTermAppResp>()) ZAR_TRACE(TR_C2C, "An agent has ended its application\n");
+    });
 }
 
 Rc ServedApplication::begin(const verb::IcInitApp& request, const Secret& key) {

@@ -17,10 +17,17 @@ struct ApplicationLogin {
     std::u16string installed = {}, traceFile = {}, traceFlags = {};
 };
 
+// What an agent says of itself when it begins.
+struct ApplicationAnswer {
+    std::u16string osVersion;
+    Rc agentRC;  // why it has refused
+};
+
 // The agent works with the database until it is ended, or the session is. Its password travels enciphered,
-// whatever the line is like. rc::unexpected when one is begun already.
-Rc icInitApp(AgentSession& agent, const ApplicationLogin& login);
-Rc icTermApp(AgentSession& agent);
+// whatever the line is like. The agent's own reason stands in the answer, too: rc::unexpected when one is
+// begun already.
+Rc icInitApp(AgentSession& agent, const ApplicationLogin& login, ApplicationAnswer& answer);
+Rc icTermApp(AgentSession& agent, Rc& agentRC);
 
 // The agent's side: at most one database for each session. All answer the reason for who has asked.
 class ServedApplication {

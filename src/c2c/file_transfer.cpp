@@ -247,6 +247,14 @@ Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16str
     return isOpen(file, folders) ? rc::success : rc::accessDenied;
 }
 
+std::string closedFolderText(std::string_view machine, std::string_view there) {
+    std::string text(machine);
+    text.append(" does not let others at ").append(there);
+    text += ". There 'zaragent open FOLDER' opens one.";
+    if (!there.ends_with('/')) text += " An open folder itself is typed with a / at its end.";
+    return text;
+}
+
 std::vector<std::string> fencedFolders(const OpenFolders& folders) {
     std::vector<std::string> fenced;
     for (const std::u16string& folder : folders.open)

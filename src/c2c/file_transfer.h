@@ -34,6 +34,9 @@ Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
 // changed a moment later: what is done with the file is done behind Fences around the open folders.
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file);
 bool isOpen(const std::u16string& file, const OpenFolders& folders);
+// For who has asked for others, of the machine whose they are. Without it a refusal would read as if the
+// rights of a file were wrong.
+std::string closedFolderText(std::string_view machine, std::string_view there);
 std::vector<std::string> fencedFolders(const OpenFolders& folders);
 
 }  // namespace zar

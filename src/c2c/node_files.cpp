@@ -62,8 +62,7 @@ Rc sendFilesOnC2C(SessionObject& server, std::u16string_view multiNode, const C2
     }
     AgentSession agent;
     if (const Rc rc = open(agent); rc.failed()) {
-        (void)errorLogWrite(nlMsgTextW(2798, own, multiNode, agent.line().partnerAddress(),
-                                       std::to_string(agent.line().partnerPort()), rc));
+        (void)errorLogWrite(nlMsgTextW(2798, own, multiNode, agent.host(), std::to_string(agent.port()), rc));
         return rc::filesNotSent;
     }
     for (const std::u16string& file : files) {

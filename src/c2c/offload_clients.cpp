@@ -67,8 +67,9 @@ public:
                 break;
             case RemoteNews::Kind::progress:
                 answer.kind = OffloadAnswer::Kind::progress;
-                answer.bytes = news.progress.bytes - std::min(sent_, news.progress.bytes);
-                sent_ = news.progress.bytes;
+                answer.bytes = news.progress.total.bytesTransferred -
+                               std::min(sent_, news.progress.total.bytesTransferred);
+                sent_ = news.progress.total.bytesTransferred;
                 break;
             case RemoteNews::Kind::component:
                 answer.kind = OffloadAnswer::Kind::component;

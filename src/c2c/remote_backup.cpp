@@ -5,6 +5,8 @@
 #include "base/codes.h"
 #include "c2c/component_text.h"
 #include "c2c/request_end.h"
+#include "c2c/run_statistics.h"
+#include "c2c/wishes.h"
 #include "platform/text/text.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
@@ -20,9 +22,9 @@ void take(const verb::DiStatsNew& statistics, RemoteNews& news) {
                 : statistics.funcType == verb::DiStatsNew::final ? RemoteNews::Kind::component
                                                                  : RemoteNews::Kind::progress;
     news.figures = {statistics.objectsExamined, statistics.totalBytesInspected, statistics.objectsCompleted};
-    news.progress = {toUtf8(statistics.statusMsg.text({})), statistics.totalBytes, statistics.objectsExamined,
-                     statistics.objectsCompleted, statistics.objectsFailed};
+    news.progress = {};
     news.text.clear();
+    if (news.kind == RemoteNews::Kind::progress) news.progress = readStatistics(statistics);
     if (!texts) return;
     const std::size_t count = std::min<std::size_t>(statistics.numMiniStat, statistics.miniStat.size());
     for (std::size_t i = 0; i < count; ++i) {
@@ -73,6 +75,7 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
     if (const Rc rc = sendMore(line, backup.more, &verb::DiBackup::vmOptionStr); rc.failed()) return rc;
     for (const AgentOperand& operand : backup.operands) {
         verb::DiBackup request;
+        putWishes(backup.more, request);
         request.fs = operand.names.fs;
         request.hl = operand.names.hl;
         request.ll = operand.names.ll;
@@ -102,6 +105,8 @@ Rc askForRestore(CommObject& line, const AgentRestore& restore) {
     if (const Rc rc = sendMore(line, restore.more, &verb::DiRestore::vssRestOpts); rc.failed()) return rc;
     for (const AgentOperand& operand : restore.operands) {
         verb::DiRestore request;
+        putWishes(restore.more, request);
+        request.restoreType = static_cast<std::uint8_t>(restore.type);
         request.fsName = operand.names.fs;
         request.hl = operand.names.hl;
         request.ll = operand.names.ll;
@@ -146,6 +151,7 @@ Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news) {
         news.kind = RemoteNews::Kind::ended;
         news.result = resultOf(end);
         news.exitStatus = static_cast<int>(std::min<std::uint32_t>(end.errorCode, 12));
+        news.text = toUtf8(end.errorMsg.text({}));
     } else {
         return refuseVerb(line, received, verb::DiEndTxn::code);
     }

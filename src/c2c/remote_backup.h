@@ -23,7 +23,7 @@ struct RemoteNews {
         component,  // `figures` of what was backed up as a whole
         text,       // for people
         failed,     // an object: `result` says why
-        ended,      // `result` and `exitStatus`
+        ended,      // `result` and `exitStatus`; `text` may say why
     } kind = Kind::text;
     AgentProgress progress = {};
     ObjEnumRequest::Figures figures = {};

@@ -131,7 +131,9 @@ Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEnt
     const std::u16string user = question.userName.text({});
     Impersonation as;
     if (!user.empty() && psImpersonateUser(as, user, password).failed()) return rc::loginWrong;
-    if (!psFileExists(folder)) return rc::pathNotFound;
+    const DWORD attributes = GetFileAttributesW(folder.c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY))
+        return rc::pathNotFound;
     DirectoryReader reader;
     if (const DWORD error = reader.open(folder, DirectoryReader::Links::refuse); error != 0)
         return TransWin32Err(error);

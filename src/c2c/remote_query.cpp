@@ -93,6 +93,34 @@ Rc findPlaces(CommObject& line, std::vector<FoundComponent>& components) {
     return rc;
 }
 
+ServerVersion storedAs(const verb::DiBackQryResp& answer) {
+    ServerVersion stored{answer.node.text({}), answer.owner.text({}), answer.fsName.text({}),
+                         answer.hl.text({}), answer.ll.text({})};
+    stored.fsID = answer.fsID;
+    stored.mgmtClass = answer.mgmtClass;
+    stored.copyGroup = answer.copyGroup;
+    qryRespObj_t& record = stored.record;
+    record.objId = answer.versId;
+    record.groupObjId = answer.groupObjId;
+    record.restoreOrder = answer.restoreOrder;
+    record.baseRestoreOrder = answer.baseRestoreOrder;
+    record.insDate = localFromUtc(answer.insDate);
+    record.expDate = localFromUtc(answer.expDate);
+    record.objType = static_cast<ObjType>(answer.type);
+    record.objState = static_cast<ObjState>(answer.objState);
+    record.groupType = answer.groupType;
+    stored.mediaClass = answer.mediaClass;
+    stored.isGroupLeader = answer.isGroupLeader != 0;
+    stored.created = localFromUtc(answer.createDate);
+    stored.accessed = localFromUtc(answer.lastAccessDate);
+    stored.modified = localFromUtc(answer.lastModifiedDate);
+    stored.objInfo.assign(answer.objInfo.begin(), answer.objInfo.end());
+    constexpr std::uint16_t ofToday = 4;  // older ones had a byte for it
+    stored.vmAppProtectType =
+        answer.verbVersion < ofToday ? answer.vmAppProtectType_V3 : answer.vmAppProtectType;
+    return stored;
+}
+
 }  // namespace
 
 Rc queryBackups(CommObject& line, const AgentQuery& query,
@@ -107,13 +135,17 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
                                                                   : ObjType::filesAndDirs);
     question.objState = static_cast<std::uint8_t>(query.allVersions ? ObjState::any : ObjState::active);
     question.pitRestDate = utcFromLocal(query.pitDate);
+    question.node = query.node;
+    question.owner = query.owner;
+    question.mgmtClass = query.mgmtClass;
+    question.copyGroup = query.copyGroup;
     return askForEach<verb::DiBackQryResp>(
         line, question,
         [&](const auto& answer) {
             found({toUtf8(answer.displayStr.text({})), toUtf8(answer.mcName.text({})), answer.fileSize,
                    localFromUtc(answer.insDate),
                    answer.type == static_cast<std::uint16_t>(ObjType::directory),
-                   answer.objState == static_cast<std::uint8_t>(ObjState::active)});
+                   answer.objState == static_cast<std::uint8_t>(ObjState::active), storedAs(answer)});
         },
         say);
 }
@@ -127,6 +159,9 @@ Rc queryComponents(CommObject& line, const std::function<void(const FoundCompone
             FoundComponent& component = components.emplace_back(FoundComponent{
                 answer.usage, answer.level, answer.writerName.text({}), answer.componentName.text({}),
                 answer.componentCaption.text({}), answer.isWriter != 0});
+            component.logicalPath = answer.componentLogicalPath.text({});
+            component.request = answer.request.text({});
+            component.selectable = answer.isSelectable != 0;
             std::string files = toUtf8(answer.componentFullPath.text({}));
             while (!files.empty()) {
                 const std::size_t end = std::min(files.find('|'), files.size());
@@ -156,10 +191,19 @@ Rc queryCapacity(CommObject& line, std::u16string_view asNode,
 Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMachine>& found,
                  const std::function<void(const std::string&)>& say) {
     const auto take = [&](const auto& answer) {
-        found.push_back({toUtf8(answer.vmName.text({})), toUtf8(answer.vmID.text({})),
-                         toUtf8(answer.status.text({})), toUtf8(answer.vmHostServer.text({})),
-                         toUtf8(answer.guestFullName.text({})), toUtf8(answer.ipAddress.text({})),
-                         toUtf8(answer.vmToolState.text({}))});
+        FoundMachine& machine = found.emplace_back(FoundMachine{
+            toUtf8(answer.vmName.text({})), toUtf8(answer.vmID.text({})), toUtf8(answer.status.text({})),
+            toUtf8(answer.vmHostServer.text({})), toUtf8(answer.guestFullName.text({})),
+            toUtf8(answer.ipAddress.text({})), toUtf8(answer.vmToolState.text({}))});
+        machine.hostName = toUtf8(answer.vmHostName.text({}));
+        machine.datacenter = toUtf8(answer.datacenter.text({}));
+        machine.folder = toUtf8(answer.guestFolder.text({}));
+        machine.trouble = toUtf8(answer.errorMessage.text({}));
+        machine.hostVersion = answer.actualHostVersion;
+        machine.apiVersion = answer.connectionHostVersion;
+        machine.toolsVersion = answer.toolsVersion;
+        machine.changeTracking = answer.changeTracking;
+        machine.isConnected = answer.connectionState != 0;
     };
     verb::DiQueryGuestInfo one;
     one.guestName = name;
@@ -176,6 +220,9 @@ Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMa
             if (machine == found.end()) return false;
             machine->backup = toUtf8(answer.restStartDate.text({}));
             machine->disks = answer.numberOfDisks;
+            machine->restoreType = toUtf8(answer.restoreType.text({}));
+            machine->move = toUtf8(answer.vMotionTaskStatus.text({}));
+            machine->diskInfo = toUtf8(answer.diskInfo.text({}));
             return true;
         },
         say);
@@ -191,13 +238,27 @@ Rc querySeenBackups(CommObject& line, std::vector<SeenBackup>& found) {
     return askFor(line, verb::DiQueryFileLevelRestore(), [&](const ReceivedVerb& received) {
         verb::DiQueryFileLevelRestoreResp backup;
         verb::DiQueryFLRMountPointResp volume;
+        const auto text = [](const auto& field) { return toUtf8(field.text({})); };
         if (received.read(backup).ok())
-            found.push_back({backup.uiMountID, toUtf8(backup.vmName.text({})),
-                             toUtf8(backup.dateSnapShot.text({})), toUtf8(backup.dateStart.text({})),
-                             toUtf8(backup.mountPointInfo.text({}))});
+            found.push_back({backup.uiMountID,
+                             text(backup.vmName),
+                             text(backup.dateSnapShot),
+                             text(backup.dateStart),
+                             text(backup.mountPointInfo),
+                             {},
+                             text(backup.hostName),
+                             text(backup.hostIP),
+                             text(backup.exportParameter),
+                             text(backup.mountTag),
+                             text(backup.vmOsType),
+                             text(backup.mountInitiatingHost),
+                             text(backup.dcNodeName),
+                             backup.uiBackupID,
+                             backup.isMultipleMountsAllowed != 0});
         else if (received.read(volume).ok() && !found.empty())
-            found.back().volumes.push_back(
-                {toUtf8(volume.mountPoint.text({})), toUtf8(volume.originalMountPoint.text({}))});
+            found.back().volumes.push_back({text(volume.mountPoint), text(volume.originalMountPoint),
+                                            text(volume.status), text(volume.volumeLabel),
+                                            text(volume.fileSystemType)});
         else
             return false;
         return true;

@@ -1,6 +1,8 @@
 // How a request between clients ends: with the agent's vote, a reason, and an exit status such as
-// programs have.
+// programs have; the agent may add a sentence for people.
 #pragma once
+
+#include <string_view>
 
 #include "base/codes.h"
 #include "base/rc.h"
@@ -9,11 +11,12 @@
 
 namespace zar {
 
-inline Rc endRequest(CommObject& line, Rc result, int exitStatus = 0) {
+inline Rc endRequest(CommObject& line, Rc result, int exitStatus = 0, std::string_view errorMsg = {}) {
     verb::DiEndTxn end;
     end.vote = result.ok() ? Vote::commit : Vote::abort;
     end.reason = static_cast<std::uint16_t>(result.number());
     end.errorCode = static_cast<std::uint32_t>(exitStatus);
+    end.errorMsg = errorMsg;
     if (const Rc rc = send(line, end); rc.failed()) return rc;
     return line.flushVerbs();
 }

@@ -135,7 +135,7 @@ Outcome carryOut(const VerbView& command) {
     return {};
 }
 
-class Listener {
+class TraceDoor {
 public:
     Rc run() {
         // Nobody asks a short run, and a pipe would cost it some milliseconds.
@@ -216,7 +216,7 @@ Rc TraceListener::start(StartUp& startUp) {
     if (program == ProgramType::admin || program == ProgramType::acceptor) return {};
     if (!optGetCurrentOptions()->zarTraceListen) return {};
     const Rc rc = BeginNamedThread(
-        thread_, u"psListenForTraceNotification", [] { return Listener().run(); }, ThreadLimit::exempt);
+        thread_, u"psListenForTraceNotification", [] { return TraceDoor().run(); }, ThreadLimit::exempt);
     if (rc.failed()) ZAR_TRACE(TR_UTIL, "listenForTraceNotification thread did not start, rc = %d.\n", rc);
     return {};
 }

@@ -146,6 +146,16 @@ Rc cacheObject::dbGetLastError() const {
     return tree_->dbGetLastError();
 }
 
+void cacheObject::dbNoteCorrupt() {
+    const pkMutexGuard hold(mutex_);
+    (void)tree_->file().corrupt();
+}
+
+bool cacheObject::dbIsCorrupt() const {
+    const pkMutexGuard hold(mutex_);
+    return tree_->file().isCorrupt();
+}
+
 void cacheObject::dbSetCacheSize(std::size_t bytes) {
     const pkMutexGuard hold(mutex_);
     tree_->file().nodes().setLimit(bytes);

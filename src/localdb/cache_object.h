@@ -77,6 +77,9 @@ public:
     bool dbIsOpen() const;
     // dbDownlevel after an open that found a file of another format.
     Rc dbGetLastError() const;
+    // What an entry holds can't be right: when it is closed, the file says so.
+    void dbNoteCorrupt();
+    bool dbIsCorrupt() const;
     // How many bytes of nodes stay in memory; 32 MB unless this says otherwise.
     void dbSetCacheSize(std::size_t bytes);
 

@@ -302,6 +302,10 @@ Rc DatabaseFile::closeCache() {
 
 Rc DatabaseFile::closeRepository() {
     if (halfWritten_) return rc::ioFailure;
+    if (corrupt_) {  // the next one that opens it looks for a copy
+        const Rc rc = writeDbState(*file_, DbState::corrupt);
+        return rc.failed() ? rc : Rc(rc::dbCorrupt);
+    }
     if (touched_)
         if (const Rc rc = checkpoint(true); rc.failed()) return rc;
     if (const Rc rc = writeDbState(*file_, DbState::closed); rc.failed()) return rc;

@@ -56,8 +56,9 @@ public:
     // Reaches the file at once.
     Rc setOwnerArea(std::size_t offset, ByteView bytes);
 
-    // A node was found that can't be right.
+    // A node was found that can't be right, or what an entry holds.
     Rc corrupt();
+    bool isCorrupt() const { return corrupt_; }
 
 private:
     Rc create(bool replace);

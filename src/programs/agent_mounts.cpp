@@ -252,6 +252,10 @@ Rc AgentMounts::copyFrom(const vmFileLevelRestoreDataSet& dataSet, const FileInt
     std::u16string file;
     FilesBackRequest copy;
     copy.destination = request.destFile;
+    // Programs of today ask for a neighbour; another number than those known is that of one that replaces.
+    copy.there = request.writeMode > static_cast<std::uint16_t>(FilesThere::stay)
+                     ? FilesThere::giveWay
+                     : static_cast<FilesThere>(request.writeMode);
     if (fileForOthers(request.sourceFile, openFolders_(), file).ok()) copy.source = typedPathOf(file);
     if (copy.source != dataSet.MountPoint && !copy.source.starts_with(dataSet.MountPoint + '/')) {
         said = "There is no " + request.sourceFile + " in a folder that is open.";

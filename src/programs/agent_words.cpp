@@ -5,6 +5,11 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "c2c/wanted_detail.h"
+#include "options/table/option_names.h"
+#include "options/table/option_there.h"
+#include "platform/text/letters.h"
+#include "platform/text/text.h"
+#include "programs/commands/commands.h"
 
 namespace zar {
 namespace {
@@ -25,29 +30,70 @@ void addMoment(std::vector<std::string>& words, const dsDate& moment) {
     words.push_back(formatNarrow("-pittime=%02d:%02d:%02d", then.hour, then.minute, then.second));
 }
 
+// The kinds of runs, as they are typed: the command, and an option that makes another kind of it.
+struct BackupKindRow {
+    RequestType type;
+    std::string_view command, option = {};
+};
+constexpr BackupKindRow backups[] = {
+    {RequestType::incrByDate, "incremental", "-incrbydate"},
+    {RequestType::snapDiff, "incremental", "-snapdiff"},
+    {RequestType::incremental, "incremental"},
+    {RequestType::selective, "selective"},
+    {RequestType::archive, "archive"},
+    {RequestType::imageIncrByDate, "backup image", "-mode=incremental"},
+    {RequestType::image, "backup image"},
+    {RequestType::vmFull, "backup vm", "-backuptype=periodicfull"},
+    {RequestType::vmIncremental, "backup vm", "-backuptype=periodicincremental"},
+    {RequestType::vmForeverFull, "backup vm", "-backuptype=full"},
+    {RequestType::vmForeverIncremental, "backup vm"},
+    {RequestType::vAppIncremental, "backup vapp"},
+    {RequestType::vssGroup, "backup writer"},
+    {RequestType::systemObjectFiles, "backup systemstate"},
+    {RequestType::systemObject, "backup systemstate"},
+};
+
+constexpr struct {
+    RestoreFunc type;
+    std::string_view command;
+} restores[] = {
+    {RestoreFunc::restore, "restore"},
+    {RestoreFunc::retrieve, "retrieve"},
+    {RestoreFunc::image, "restore image"},
+    {RestoreFunc::systemObject, "restore systemstate"},
+    {RestoreFunc::vssComponent, "restore writer"},
+    {RestoreFunc::vm, "restore vm"},
+    {RestoreFunc::vApp, "restore vapp"},
+};
+
+std::vector<std::string> commandWords(std::string_view command) {
+    const std::size_t blank = command.find(' ');
+    if (blank == command.npos) return {std::string(command)};
+    return {std::string(command.substr(0, blank)), std::string(command.substr(blank + 1))};
+}
+
 }  // namespace
 
+RequestType backupTypeOf(const CommandLine& line) {
+    const std::vector<std::string> typed = line.options.words();
+    for (const BackupKindRow& row : backups)
+        if (row.command == line.command->words &&
+            (row.option.empty() || std::ranges::find(typed, row.option) != typed.end()))
+            return row.type;
+    return RequestType::incremental;
+}
+
+RestoreFunc restoreTypeOf(const CommandLine& line) {
+    const auto row =
+        std::ranges::find(restores, line.command->words, [](const auto& one) { return one.command; });
+    return row == std::end(restores) ? RestoreFunc::restore : row->type;
+}
+
 std::vector<std::string> typedWords(const AgentBackup& backup) {
-    std::vector<std::string> words;
-    switch (backup.type) {
-        case RequestType::incremental:
-            words = {"incremental"};
-            break;
-        case RequestType::incrByDate:
-            words = {"incremental", "-incrbydate"};
-            break;
-        case RequestType::snapDiff:
-            words = {"incremental", "-snapdiff"};
-            break;
-        case RequestType::selective:
-            words = {"selective"};
-            break;
-        case RequestType::archive:
-            words = {"archive"};
-            break;
-        default:
-            return {};
-    }
+    const auto row = std::ranges::find(backups, backup.type, &BackupKindRow::type);
+    if (row == std::end(backups)) return {};
+    std::vector<std::string> words = commandWords(row->command);
+    if (!row->option.empty()) words.emplace_back(row->option);
     addKinds(words, backup.filesOnly, backup.dirsOnly);
     if (!backup.journaled && words[0] == "incremental") words.emplace_back("-nojournal");
     if (!backup.description.empty()) words.push_back("-description=" + backup.description);
@@ -56,7 +102,9 @@ std::vector<std::string> typedWords(const AgentBackup& backup) {
 }
 
 std::vector<std::string> typedWords(const AgentRestore& restore) {
-    std::vector<std::string> words = {"restore"};
+    const auto row = std::ranges::find(restores, restore.type, [](const auto& one) { return one.type; });
+    if (row == std::end(restores)) return {};
+    std::vector<std::string> words = commandWords(row->command);
     if (restore.latest) words.emplace_back("-latest");
     if (restore.ifNewer) words.emplace_back("-ifnewer");
     addKinds(words, restore.filesOnly, restore.dirsOnly);
@@ -75,6 +123,10 @@ std::vector<std::string> typedWords(const AgentQuery& query) {
 
 std::vector<std::string> optionsBeside(const std::vector<std::string>& words, const CommandLine& line) {
     std::vector<std::string> options = line.options.words();
+    for (const auto& [name, value] : line.settings)
+        if (const OptionRow* const option = optGetOptionName(toUtf16(name));
+            option && option->use.ways & optionBy::there)
+            options.push_back('-' + asciiLower(toUtf8(option->name)) + (value.empty() ? "" : '=' + value));
     std::erase_if(options, [&](const std::string& option) {
         return std::ranges::any_of(words,
                                    [&](const std::string& word) { return nameOf(word) == nameOf(option); });
@@ -87,8 +139,11 @@ CommandLine lineFor(std::vector<std::string> words, const std::vector<std::strin
     words.emplace_back("--");
     words.insert(words.end(), operands.begin(), operands.end());
     CommandLine line = readCommandLine(words);
-    const std::string refused =
-        line.settings.empty() ? line.options.refusedOn(optionBy::agent) : line.settings.front().name;
+    std::string refused = line.options.refusedOn(optionBy::agent);
+    for (const auto& [name, value] : line.settings)
+        if (const OptionRow* const option = optGetOptionName(toUtf16(name));
+            !option || !(option->use.ways & optionBy::there))
+            refused = name;
     if (line.problem.empty() && !refused.empty())
         line.problem = "-" + refused + " can't be used with -agent.";
     return line;

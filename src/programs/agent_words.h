@@ -10,9 +10,13 @@
 
 namespace zar {
 
+// What kind of run somebody has typed.
+RequestType backupTypeOf(const CommandLine& line);
+RestoreFunc restoreTypeOf(const CommandLine& line);
+
 // The command with its options.
-std::vector<std::string> typedWords(const AgentBackup& backup);  // empty for what no command does
-std::vector<std::string> typedWords(const AgentRestore& restore);
+std::vector<std::string> typedWords(const AgentBackup& backup);    // empty for what no command does
+std::vector<std::string> typedWords(const AgentRestore& restore);  // likewise
 std::vector<std::string> typedWords(const AgentQuery& query);
 
 // Options of the line that `words` lack.

@@ -56,6 +56,7 @@
 #include "settings/option_ids.h"
 #include "storage/containers/strange_parts.h"
 #include "system/machine/directory_overrides.h"
+#include "verbs/codes.h"
 #include "vm/machine/machine_entry.h"
 
 namespace zar {
@@ -740,10 +741,13 @@ Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& 
     if (const Rc rc = checkSession(*opened); rc.failed()) return rc;
     session = std::move(opened);
     set_ = typedPathOf(set.name);
+    console_.noteSet(set_);
     doubt();
     ServerCorrTable fileSpaces;
     fileSpaces.ctSetVolumes(set);
-    return goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
+    const Rc rc = goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
+    if (rc == rc::notInSet) console_.noteTold(rc);  // with whose sets there are
+    return rc;
 }
 
 }  // namespace zar

@@ -17,6 +17,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/threads/refused_threads.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "base/trace/trace_console.h"
 #include "filespace/codes.h"
@@ -151,7 +152,7 @@ void Console::fail(Rc rc, std::u16string_view name) {
     failed_ = true;
     constexpr MessageNumber unknownError = 11574;
     const std::string text = failureText(rc, typedPathOf(name), Issue::logged);
-    const std::string advice = adviceFor(rc);
+    const std::string advice = adviceOn(rc);
     if (advice.empty() || QzcRCMap::ccMap(rc) != unknownError) complain(text);
     if (!advice.empty()) complain(advice);
 }
@@ -211,6 +212,12 @@ void Console::noteMissing() {
     raiseGlobalRC(nothingFound);
 }
 
+std::string Console::adviceOn(Rc rc) const {
+    if (rc != rc::crcMismatch || set_.empty()) return adviceFor(rc);
+    return "'zarc restore backupset " + forShell(set_) +
+           " FOLDER/' into an empty folder names all that is damaged in the set.";
+}
+
 void Console::conclude(Rc rc) {
     if (rc.ok() && told_.contains(rc::volumeInUse.number())) return complain(adviceFor(rc::volumeInUse));
     if (rc.ok() || failed_) return;
@@ -223,7 +230,7 @@ void Console::conclude(Rc rc) {
                                "backup goes on with the others.",
                                utFormatUInt32(kept_)));
     if (!told_.contains(rc.number())) return fail(rc, u"");
-    if (const std::string advice = adviceFor(rc); !advice.empty()) complain(advice);
+    if (const std::string advice = adviceOn(rc); !advice.empty()) complain(advice);
 }
 
 void Console::beginAnew() {

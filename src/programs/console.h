@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/secret.h"
@@ -23,7 +24,8 @@ public:
     // Whether somebody is there to answer.
     virtual bool isAttended() const;
     // Asked now and then while a run goes on: false ends it.
-    virtual bool goesOn(const TaskletCounters&) { return true; }
+    virtual bool goesOn(const QzcStatusBlock&) { return true; }
+    virtual void ended(const QzcStatusBlock&) {}  // the run, which has counted all of this
 
     // A line for people; the progress line makes room for it.
     virtual void say(std::string_view text);
@@ -55,6 +57,8 @@ public:
     virtual bool tellsFailures() const { return true; }  // of single files, in words
     // The backups lie in this folder, and not with a server.
     void noteStore(std::string folder);
+    // They are read from this backup set.
+    void noteSet(std::string file) { set_ = std::move(file); }
     // After a failure that may come from there: whether the disk is gone. That is said once.
     bool isStoreLost(Rc rc);
     // What follows is told as if nothing had failed: another command in this process, say.
@@ -75,6 +79,7 @@ public:
 
 private:
     std::optional<std::string> readLine(bool echo);
+    std::string adviceOn(Rc rc) const;
 
     std::recursive_mutex screen_;  // messages come from all threads
     bool shown_ = false;           // the progress line
@@ -83,6 +88,7 @@ private:
     std::uint32_t kept_ = 0;
     std::set<std::int32_t> told_;  // codes of objects that failed
     std::string store_;            // a folder
+    std::string set_;              // a backup set's file
     bool storeLost_ = false;
 };
 

@@ -8,6 +8,7 @@
 #include "base/product.h"
 #include "base/text/format.h"
 #include "c2c/codes.h"
+#include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
 #include "c2c/line_owner.h"
 #include "c2c/remote_files.h"
@@ -139,9 +140,7 @@ Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& ses
 }
 
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there) {
-    console.fail(line.agent + " does not let others at " + there +
-                 ". There 'zaragent open FOLDER' opens one." +
-                 (there.ends_with('/') ? "" : " An open folder itself is typed with a / at its end."));
+    console.fail(closedFolderText(line.agent, there));
 }
 
 }  // namespace zar

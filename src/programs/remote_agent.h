@@ -18,7 +18,6 @@ Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agen
 // That of a machine by its name, or by its address. Both have to use the session's server.
 Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& session, AgentSession& agent);
 
-// Without this a refusal would read as if the rights of a file were wrong.
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there);
 
 }  // namespace zar

@@ -109,7 +109,7 @@ Detail wantedDetail() {
 }
 
 Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
-    if (stopped_ || !console_.goesOn(block.total)) return rc::abortedByUser;
+    if (stopped_ || !console_.goesOn(block)) return rc::abortedByUser;
     if (detail_ == Detail::quiet) return {};
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
@@ -141,6 +141,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     restored_ =
         block.total.objectsSent + (block.operation == RunKind::archive ? block.total.objectsDeleted : 0);
     console_.endProgress();
+    console_.ended(block);
     if (alsoDenied_ > 0)
         console_.complain(formatNarrow("So it is with %s more files in the same folders; %s names them.",
                                        utFormatUInt32(alsoDenied_),

@@ -16,6 +16,7 @@
 #include "base/messages/global_rc.h"
 #include "base/os_version.h"
 #include "base/product.h"
+#include "base/text/strings.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "c2c/agent.h"
@@ -42,17 +43,18 @@
 #include "programs/version.h"
 #include "reduction/key_ring.h"
 #include "session/session.h"
+#include "session/session_check.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/transport/acceptor.h"
 #include "session/transport/tcp_connect.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
+#include "versions/capacity.h"
 #include "vm/groups/machine_group.h"
 #include "vm/mount/mount_list.h"
 #include "vss/component_choice.h"
 #include "vss/managed_capacity.h"
-#include "wire/sign_on_verbs.h"
 
 namespace {
 
@@ -113,20 +115,24 @@ std::string nameOf(const ObjectNames& names) {
 }
 
 // Those of this machine, and what was asked for.
-std::shared_ptr<OptionSet> optionsFor(bool subfolders, const std::vector<std::string>& more = {}) {
+std::shared_ptr<OptionSet> optionsFor(const CommandLine& line, bool subfolders,
+                                      const std::vector<std::string>& more = {}) {
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
-    (void)options->change([&](clientOptions& changed) {
+    const Rc rc = options->change([&](clientOptions& changed) {
         takeWantedDetail(more, changed);
         changed.subdir = subfolders;
         changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = optionSource::application;
-        return Rc();
+        OptionInput input(changed);
+        return applySettings(line.settings, input);
     });
-    return options;
+    return rc.ok() ? options : nullptr;
 }
 
 // A folder comes with all that is in it, unless it was named by a pattern.
-std::shared_ptr<OptionSet> optionsFor(const AgentRestore& restore, const AgentOperand& operand) {
-    auto options = optionsFor(operand.subfolders, restore.more);
+std::shared_ptr<OptionSet> optionsFor(const CommandLine& line, const AgentRestore& restore,
+                                      const AgentOperand& operand) {
+    auto options = optionsFor(line, operand.subfolders, restore.more);
+    if (!options) return nullptr;
     (void)options->change([&](clientOptions& changed) {
         if (restore.replace != Replace::prompt) changed.replace = restore.replace;
         if (!operand.subfolders) changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = 0;
@@ -172,15 +178,19 @@ public:
 
     void endProgress() override {}
     bool isAttended() const override { return false; }
-    bool goesOn(const TaskletCounters& total) override {
+    bool goesOn(const QzcStatusBlock& block) override {
         constexpr std::chrono::milliseconds often(500);
         const auto now = std::chrono::steady_clock::now();
         if (stops_ != stopsBefore_) refused_ = true;
         if (refused_ || now < asked_ + often) return !refused_;
         asked_ = now;
-        refused_ = !report_.goesOn(
-            {line_, total.bytesTransferred, total.objectsInspected, total.objectsSent, total.objectsFailed});
+        refused_ = !report_.goesOn(progressOf(block, line_));
         return !refused_;
+    }
+    void ended(const QzcStatusBlock& block) override {
+        AgentProgress all = progressOf(block, {});
+        all.hasEnded = true;
+        report_.ended(all);
     }
 
 private:
@@ -244,6 +254,11 @@ public:
         return what.empty() ? listen() : choosePassword();
     }
 
+    void admitted(const AgentVisitor& who) override {
+        const std::lock_guard lock(mutex_);
+        if (who.administrator) lastVisit_ = dateGetCurrent();
+    }
+
     Rc backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
               int& exitStatus) override {
         exitStatus = 12;
@@ -255,45 +270,54 @@ public:
         }
         std::vector<std::string> words = typedWords(backup), operands;
         if (words.empty()) return rc::notOffered;
-        for (const AgentOperand& operand : backup.operands) operands.push_back(nameOf(operand.names));
+        for (const AgentOperand& operand : backup.operands)
+            if (std::string name = nameOf(operand.names); !name.empty()) operands.push_back(std::move(name));
         const CommandLine line = lineFor(std::move(words), operands);
         if (!line.problem.empty()) {
             report.say(line.problem);
             return {};
         }
-        return workFor(who, "backs up " + line.operands.front(), report, [&](Console& console) {
-            const OwnOptions own(optionsFor(backup.operands.front().subfolders, backup.more));
-            exitStatus = carryOut(client_, console, line);
+        const std::string what =
+            operands.empty() ? std::string(line.command->words) : "backs up " + operands.front();
+        return workFor(who, what, report, [&](Console& console) {
+            exitStatus = carryOutWith(optionsFor(line, backup.operands.front().subfolders, backup.more), console,
+                                      line);
         });
     }
 
     Rc restore(const AgentVisitor& who, const AgentRestore& restore, AgentReport& report,
                int& exitStatus) override {
         exitStatus = 12;
-        return workFor(
-            who, "restores " + nameOf(restore.operands.front().names), report, [&](Console& console) {
-                exitStatus = 0;
-                const std::vector<AgentOperand>& all = restore.operands;
-                for (auto next = all.begin(); next != all.end();) {
-                    const AgentOperand& first = *next;
-                    std::vector<std::string> operands;
-                    // One folder takes them together, so that none falls onto another. To their own places
-                    // they go one by one: a folder behind others would be the place to put them.
-                    const bool together = !restore.destination.empty();
-                    do operands.push_back(nameOf(next->names));
-                    while (++next != all.end() && together && next->subfolders == first.subfolders);
-                    if (together) operands.push_back(restore.destination);
-                    const CommandLine line = lineFor(typedWords(restore), operands);
-                    if (!line.problem.empty()) {
-                        console.fail(line.problem);
-                        exitStatus = 12;
-                        return;
-                    }
-                    const OwnOptions own(optionsFor(restore, first));
-                    exitStatus = std::max(exitStatus, carryOut(client_, console, line));
-                    console.beginAnew();
+        const std::vector<std::string> words = typedWords(restore);
+        if (words.empty()) return rc::notOffered;
+        const std::string first = nameOf(restore.operands.front().names);
+        return workFor(who, "restores " + (first.empty() ? "all" : first), report, [&](Console& console) {
+            exitStatus = 0;
+            const std::vector<AgentOperand>& all = restore.operands;
+            for (auto next = all.begin(); next != all.end();) {
+                const AgentOperand& first = *next;
+                std::vector<std::string> operands;
+                // One folder takes them together, so that none falls onto another. To their own places
+                // files go one by one: a folder behind others would be the place to put them.
+                const bool isOfFiles =
+                    restore.type == RestoreFunc::restore || restore.type == RestoreFunc::retrieve;
+                const bool together = !restore.destination.empty() || !isOfFiles;
+                do {
+                    if (std::string name = nameOf(next->names); !name.empty())
+                        operands.push_back(std::move(name));
+                } while (++next != all.end() && together && next->subfolders == first.subfolders);
+                if (!restore.destination.empty()) operands.push_back(restore.destination);
+                const CommandLine line = lineFor(words, operands);
+                if (!line.problem.empty()) {
+                    console.fail(line.problem);
+                    exitStatus = 12;
+                    return;
                 }
-            });
+                exitStatus =
+                    std::max(exitStatus, carryOutWith(optionsFor(line, restore, first), console, line));
+                console.beginAnew();
+            }
+        });
     }
 
     Rc query(const AgentQuery& query, AgentReport& report) override {
@@ -302,15 +326,15 @@ public:
         VisitorConsole console(report, stops_);
         const Serving serving(console);
         if (serving.begun().failed()) return serving.begun();
-        const OwnOptions own(optionsFor(query.subfolders));
+        const OwnOptions own(optionsFor(line, query.subfolders));
         std::shared_ptr<SessionObject> session;
         if (const Rc rc = client_.openSession(session); rc.failed()) {
             console.conclude(rc);
             return rc;
         }
         const SessionLock lock(*session);
-        return listBackups(*session, console, line,
-                           [&](const FoundBackup& backup) { return report.found(backup); });
+        return listBackups(
+            *session, console, line, [&](const FoundBackup& backup) { return report.found(backup); }, query);
     }
 
     Rc queryWriters(AgentReport& report, std::vector<FoundComponent>& found) override {
@@ -323,7 +347,8 @@ public:
         });
     }
 
-    Rc capacity(AgentReport& report, const std::u16string& node, std::vector<FoundVolume>& found) override {
+    Rc capacity(AgentReport& report, const std::u16string& node, const std::u16string& folder,
+                std::vector<FoundVolume>& found) override {
         VisitorConsole console(report, stops_);
         const Serving serving(console);
         if (serving.begun().failed()) return serving.begun();
@@ -332,7 +357,12 @@ public:
         Rc rc = client_.openSession(session);
         if (rc.ok()) rc = vssQueryManagedCapacity(*session, node, volumes);
         if (rc.failed()) console.conclude(rc);
-        for (VolumeCapacity& volume : volumes) found.push_back({std::move(volume.volume), volume.capacity});
+        SourceVolume wanted;
+        if (rc.ok() && !folder.empty())
+            rc = sourceVolumeOf(folder.find(u":\\") == 1 ? folder : windowsPathOf(toUtf8(folder)), wanted);
+        for (VolumeCapacity& volume : volumes)
+            if (folder.empty() || StriCmp(volume.volume, wanted.mountPoint) == 0)
+                found.push_back({std::move(volume.volume), volume.capacity});
         return rc;
     }
 
@@ -410,6 +440,15 @@ public:
     void stop() override { ++stops_; }
 
 private:
+    int carryOutWith(const std::shared_ptr<OptionSet>& options, Console& console, const CommandLine& line) {
+        if (!options) {
+            console.fail("An option has a value that it can't have there.");
+            return 12;
+        }
+        const OwnOptions own(options);
+        return carryOut(client_, console, line);
+    }
+
     // One at a time: `what` is told to others who ask meanwhile.
     Rc workFor(const AgentVisitor& who, const std::string& what, AgentReport& report,
                const std::function<void(Console&)>& work) {
@@ -498,11 +537,7 @@ private:
         KnownNodes nodes(client_);
         const Present<NodeProofs> nodesPresent(nodes);
         AgentDoor door;
-        door.facts = [this] {
-            AgentFacts facts{optComputerName(), psGetOsName(), {}};
-            facts.server = server(facts.isFailedOver);
-            return facts;
-        };
+        door.facts = [this] { return facts(); };
         door.passwordOf = passwordOf;
         AcceptorObj acceptor([&](CommObject& line) {
             const OwnGlobalRC codes;
@@ -536,61 +571,65 @@ private:
         doing_ = std::move(doing);
     }
 
-    // What the server calls itself that the backups go to; empty when they stay here. It need not answer,
-    // and strangers could make us ask.
-    std::u16string server(bool& isFailedOver) {
-        constexpr std::chrono::seconds seldom(10), patience(10);
+    // By which the server of the backups is known: of what it says, and whether another one stands in for it.
+    // Null when they stay here. It need not answer, and strangers could make us ask.
+    std::shared_ptr<const SessionObject> serverSession() {
+        constexpr std::chrono::seconds seldom(10), usual(60);
         refreshSilently();
         const Options options = optGetCurrentOptions();
+        if (options->tcpServerAddress.empty()) return nullptr;
         const std::lock_guard lock(serverMutex_);
         const auto now = std::chrono::steady_clock::now();
-        if (const std::u16string address =
-                options->tcpServerAddress + u':' + toUtf16(std::to_string(options->tcpPort));
-            address != serverAddress_) {
-            serverAddress_ = address;
-            server_.clear();
-            serverAsked_ = {};
-        }
-        const auto replica = std::ranges::find(options->replServers, true, &ReplServer::used);
-        const bool mayFailOver = options->useReplicationFailover && replica != options->replServers.end();
-        isFailedOver = isFailedOver_;
-        if (options->tcpServerAddress.empty() || (!server_.empty() && !mayFailOver) ||
-            (serverAsked_.time_since_epoch().count() != 0 && now < serverAsked_ + seldom))
+        const std::u16string address =
+            options->tcpServerAddress + u':' + toUtf16(std::to_string(options->tcpPort));
+        const bool isUsual = server_ && !server_->attr.serverName.empty() && !server_->attr.onFailoverServer;
+        if (server_ && address == serverAddress_ && now < serverAsked_ + (isUsual ? usual : seldom))
             return server_;
+        serverAddress_ = address;
         serverAsked_ = now;
-        const auto ask = [&](const CommInfo& info) {
-            CommObject line;
-            Received<verb::IdentifyResp> greeting;
-            if (line.open(info).failed()) return std::u16string();
-            line.whenSilent(patience, [](const std::stop_token&) { return false; });
-            return zar::ask(line, verb::Identify(), greeting).ok() ? greeting->serverName.text(line.text)
-                                                                   : std::u16string();
-        };
-        CommInfo info;
-        std::u16string name;
-        if (setCommInfo(info, *options, CommMethod::tcpip, options->ssl).ok()) name = ask(info);
-        isFailedOver_ = name.empty() && mayFailOver;
-        const std::int32_t port = isFailedOver_ ? (options->ssl ? replica->sslPort : replica->tcpPort) : 0;
-        if (isFailedOver_ && setCommInfo(info, *options, CommMethod::tcpip, options->ssl,
-                                         {toUtf8(replica->address), static_cast<std::uint16_t>(port), {}})
-                                 .ok())
-            name = ask(info);
-        if (!name.empty()) server_ = name;
-        isFailedOver_ = isFailedOver_ && !name.empty();
-        isFailedOver = isFailedOver_;
-        return server_;
+        // A node that the server does not know is not registered for a stranger.
+        auto own = std::make_shared<OptionSet>(*options);
+        (void)own->change([](clientOptions& changed) {
+            changed.appType = ProgramType::acceptor;
+            return Rc();
+        });
+        const std::shared_ptr<SessionObject> session = new_SessionObject(own, Counted::no);
+        if (!session) return server_;
+        SilentConsole nobody;
+        const Serving serving(nobody);
+        const OwnGlobalRC codes;
+        const SessionLock hold(*session);
+        session->attr.noNotice = session->attr.noPasswordRetry = true;
+        (void)checkSession(*session, CheckFor::use);
+        (void)session->close();
+        return server_ = session;
+    }
+
+    AgentFacts facts() {
+        AgentFacts facts{optComputerName(), psGetOsName(), {}};
+        facts.session = serverSession();
+        {
+            const std::lock_guard lock(mutex_);
+            facts.lastVisit = lastVisit_;
+        }
+        if (!facts.session) return facts;
+        facts.server = facts.session->attr.serverName;
+        facts.isFailedOver = facts.session->attr.onFailoverServer;
+        facts.serverCharSet = facts.session->attr.serverCharSet;
+        return facts;
     }
 
     AgentConsole console_;
     Client client_;
     std::atomic<int> stops_{0};
-    std::mutex serverMutex_;  // guards the next four
-    std::u16string serverAddress_, server_;
+    std::mutex serverMutex_;  // guards the next three
+    std::u16string serverAddress_;
+    std::shared_ptr<const SessionObject> server_;
     std::chrono::steady_clock::time_point serverAsked_;
-    bool isFailedOver_ = false;
     std::mutex running_;  // guards the next
     std::unique_ptr<KeyRing> keys_, keysBefore_;
-    std::mutex mutex_;   // guards the next
+    std::mutex mutex_;   // guards the next two
+    dsDate lastVisit_;   // by the owner's password
     std::string doing_;  // "anna@BERTA-PC backs up /srv"
 };
 

@@ -153,6 +153,13 @@ Rc StorageServer::listenSharedMemory(std::uint16_t port) {
     return state_->serveOver(ListenInfo::sharedMemory(port));
 }
 
+Rc StorageServer::listenPipe(std::u16string_view name) {
+    ListenInfo info;
+    info.method = CommMethod::namedPipes;
+    info.name = name;
+    return state_->serveOver(info);
+}
+
 std::uint16_t StorageServer::port() const {
     return state_->port;
 }

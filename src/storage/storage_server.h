@@ -61,6 +61,7 @@ public:
 
     // For clients of this user on this machine, who look for it there by its TCP/IP port.
     Rc listenSharedMemory(std::uint16_t port);
+    Rc listenPipe(std::u16string_view name);
 
     // Breaks off the sessions and waits for them. The server may listen again.
     void stop();

@@ -28,6 +28,11 @@ public:
         return authenticate();
     }
 
+    Rc prove() {
+        required_ = 1;
+        return authenticate();
+    }
+
 private:
     Rc identify() {
         Received<verb::Identify> question;
@@ -217,6 +222,10 @@ private:
 
 Rc signOnClient(CommObject& client, SignOnPolicy& policy, ServerSession& session) {
     return SignOnConversation(client, policy, session).run();
+}
+
+Rc proveClient(CommObject& client, SignOnPolicy& policy, ServerSession& session) {
+    return SignOnConversation(client, policy, session).prove();
 }
 
 }  // namespace zar

@@ -67,5 +67,7 @@ struct ServerSession {
 // rc::outOfSequence for a verb that does not belong here, 53 and others for a client that is not let in,
 // rc::authenticationFailure for a wrong password; the client knows it then.
 Rc signOnClient(CommObject& client, SignOnPolicy& policy, ServerSession& session);
+// Has one that is signed on prove its password once more, as whoever may do more.
+Rc proveClient(CommObject& client, SignOnPolicy& policy, ServerSession& session);
 
 }  // namespace zar

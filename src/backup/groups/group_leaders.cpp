@@ -121,7 +121,7 @@ Rc beginGroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& 
                                  .mountWait = 1});
     if (rc.ok()) rc = transaction.end();
     if (rc.ok()) id = transaction.answer().groupLeader;
-    return rc;
+    return rc.ok() && id == 0 ? Rc(rc::groupInconsistent) : rc;  // nothing could join it
 }
 
 Rc baCreateGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {

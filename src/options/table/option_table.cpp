@@ -8,6 +8,7 @@
 #include "options/table/option_callbacks.h"
 #include "options/table/option_fields.h"
 #include "options/table/option_names.h"
+#include "options/table/option_there.h"
 #include "options/table/option_words.h"
 #include "options/table/special_commands.h"
 #include "settings/option_ids.h"
@@ -168,6 +169,10 @@ constexpr OptionUse own(CommandSet in, std::uint8_t ways = 0) {
 }
 constexpr std::uint8_t byAgent = optionBy::agent, ofVersions = optionBy::version,
                        offloaded = optionBy::offload;
+constexpr OptionUse alsoThere(OptionUse use) {
+    use.ways |= optionBy::there;
+    return use;
+}
 constexpr OptionUse thisEnd{.ways = byAgent}, toldReader{.ways = optionBy::reader};
 
 constexpr std::string_view
@@ -295,7 +300,7 @@ constexpr OptionRow settings[] = {
     {u"VERBOSE", 2,               F(verbose),                  server, switchesOn,                 0x325, 0x05, thisEnd},
     {u"REPLACE", 3,               F(replace),                  local,  keyword(replaceWords, 2, 3), 0x305, 0x05,
         acts(brings | restoreMachines | makeBackupset, "Nothing is replaced here.", byAgent)},
-    {u"TAPEPROMPT", 5,            F(tapePrompt),               server, yesNo,                      0x365, 0x05},
+    {u"TAPEPROMPT", 5,            F(tapePrompt),               server, yesNo,                      0x365, 0x05, alsoThere({})},
     {u"SCROLLPROMPT", 7,          IDLE(scrollPrompt, yesNo),   server, yesNo,                      0x205, any, idle, harmless(oneFormText, byAgent)},
     {u"SCROLLLINES", 7,           IDLE(scrollLines, number, 20), server, number(1, 80),              0x205, any, idle, harmless(oneFormText, byAgent)},
     {u"LOGO", 4,                  IDLE(logo, yesNo, 1),        local,  yesNo,                      all,   any, idle, oneForm},
@@ -344,10 +349,10 @@ constexpr OptionRow settings[] = {
         harmless("Folders of any size are backed up alike.")},
     {u"AUTOFSRENAME", 5,          F(autoFsRename),             local,  keyword(autoFsRenameWords, 1, 0), 0x305, 0x03, whenSent},
     {u"ARCHMC", 5,                F(archMc),                   local,  plainText,                  0x001, 0x20,
-        acts(archive, "It is about archives; a line 'INCLUDE PATTERN CLASS' in zar.opt gives backups to a class.")},
+        acts(archive, "It is about archives; a line 'INCLUDE PATTERN CLASS' in zar.opt gives backups to a class.", optionBy::there)},
     {u"DIRMC", 4,                 F(dirMc),                    server, by(optMgmtClassCallback),   0x345, 0x03, howSent},
     {u"BACKMC", 4,                F(backMc),                   local,  plainText,                  0x001, 0x20, acts(sends & ~archive, sending)},
-    {u"ARCHSYMLINKASFILE", 8,     F(archSymlinkAsFile),        server, yesNo,                      all,   0x05, ofArchives},
+    {u"ARCHSYMLINKASFILE", 8,     F(archSymlinkAsFile),        server, yesNo,                      all,   0x05, alsoThere(ofArchives)},
     {u"FOLLOWSYMBOLIC", 3,        F(followSymbolic),           local,  yesNo,                      all,   0x05, acts(files | archive | brings, bringing)},
     {u"ACTIVATEKEY", 8,           IDLE(activateKey, yesNo, 1), local,  yesNo,                      0x345, 0x05, idle, foreign},
     {u"COLLOCATEBYFILESPEC", 3,   IDLE(collocateByFilespec, yesNo), server, yesNo,                      all,   0x05, idle, foreign},
@@ -357,8 +362,8 @@ constexpr OptionRow settings[] = {
     {u"SKIPACL", 7,               SHARES(skipAcl, skipNtPermissions), local,  yesNo,                      0x365, 0x05, toldReader},
     {u"SKIPACLUPDATECHECK", 8,    IDLE(skipAclUpdateCheck, yesNo), local,  yesNo,                      0x365, 0x05, idle,
         harmless("Changed rights are always noticed; SKIPACL leaves rights out.")},
-    {u"SKIPNTPERMISSIONS", 7,     F(skipNtPermissions),        local,  yesNo,                      0x345, 0x05, toldReader},
-    {u"SKIPNTSECURITYCRC", 7,     F(skipNtSecurityCrc),        local,  yesNo,                      0x345, 0x05, howSent},
+    {u"SKIPNTPERMISSIONS", 7,     F(skipNtPermissions),        local,  yesNo,                      0x345, 0x05, alsoThere(toldReader)},
+    {u"SKIPNTSECURITYCRC", 7,     F(skipNtSecurityCrc),        local,  yesNo,                      0x345, 0x05, alsoThere(howSent)},
     {u"CHECKREPARSECONTENT", 19,  F(checkReparseContent),      local,  yesNo,                      all,   0x01, whenSent},
     {u"CASESENSITIVEAWARE", 14,   F(caseSensitiveAware),       server, yesNo,                      0x305, 0x05, always},
     {u"ENABLE8DOT3NAMESUPPORT", 16, F(enable8dot3NameSupport),   local,  yesNo,                      0x305, 0x05, idles("Files have no short names here.")},
@@ -388,8 +393,8 @@ constexpr OptionRow settings[] = {
     {u"TARGETPATH", 7,            F(targetPath),               server, word(1, 1024),              all,   0x03, bringsMachines},
 
     // Compression, encryption, deduplication, subfile backup
-    {u"COMPRESSION", 9,           F(compression),              server, yesNo,                      0x365, 0x03, onItsWay},
-    {u"COMPRESSALWAYS", 9,        F(compressAlways),           server, yesNo,                      0x345, 0x05, onItsWay},
+    {u"COMPRESSION", 9,           F(compression),              server, yesNo,                      0x365, 0x03, alsoThere(onItsWay)},
+    {u"COMPRESSALWAYS", 9,        F(compressAlways),           server, yesNo,                      0x345, 0x05, alsoThere(onItsWay)},
     {u"ENCRYPTKEY", 8,            F(encryptKey),               server, keyword(encryptKeyWords),   0x345, 0x03},
     {u"ENCRYPTIONTYPE", 11,       F(encryptionType),           server, keyword(encryptionTypeWords), 0x345, 0x03, onItsWay},
     {u"ENABLECLIENTENCRYPTKEY", 10, F(enableClientEncryptKey),   server, yesNo,                      0x345, 0x03},
@@ -442,7 +447,7 @@ constexpr OptionRow settings[] = {
     {u"VMLIST", 3,                F(vmList),                   server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
     {u"DOMAIN.VMFILE", 11,        F(domainVmFile),             server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
     {u"DOMAIN.VMFULL", 11,        F(domainVmFull),             server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
-    {u"VMNAME", 4,                F(vmName),                   server, word(1, 255),               all,   0x03, aboutMachines},
+    {u"VMNAME", 4,                F(vmName),                   server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
     {u"VMMC", 4,                  F(vmMc),                     server, capitals(1, 30),            all,   0x03, backsUpMachines},
     {u"VMCTLMC", 5,               F(vmCtlMc),                  server, capitals(1, 30),            all,   0x03, backsUpMachines},
     {u"VMCHOST", 4,               F(vmcHost),                  server, word(1, 255),               all,   0x03},
@@ -452,7 +457,7 @@ constexpr OptionRow settings[] = {
     {u"VMBACKVCBTRANSPORT", 10,   F(vmBackVcbTransport),       server, keyword(vmBackVcbTransportWords), all,   0x03},
     {u"VMVSTORTRANSPORT", 8,      F(vmVstorTransport),         server, word(1, 255),               all,   0x03},
     {u"VMBACKNODELETE", 9,        IDLE(vmBackNoDelete, yesNo), server, yesNo,                      all,   0x03, idle, foreign},
-    {u"VMMAXPARALLEL", 6,         F(vmMaxParallel),            server, number(1, 50),              all,   0x03, backsUpMachines},
+    {u"VMMAXPARALLEL", 6,         F(vmMaxParallel),            server, number(1, 50),              all,   0x03, alsoThere(backsUpMachines)},
     {u"VMLIMITPERHOST", 11,       F(vmLimitPerHost),           server, number(0, 50),              all,   0x03, backsUpMachines},
     {u"VMLIMITPERDATASTORE", 11,  F(vmLimitPerDatastore),      server, number(0, 50),              all,   0x03, backsUpMachines},
     {u"VMTIMEOUT", 6,             F(vmTimeout),                local,  number(180, 500),           all,   0x03},
@@ -479,8 +484,8 @@ constexpr OptionRow settings[] = {
 
     // Restore of virtual machines
     {u"VMRESTORETYPE", 6,         F(vmRestoreType),            server, keyword(vmRestoreTypeWords), 0x201, 0x03, bringsMachines},
-    {u"VMDISKPROVISION", 9,       F(vmDiskProvision),          server, keyword(vmDiskProvisionWords), 0x201, 0x03, bringsMachines},
-    {u"VMAUTOSTARTVM", 11,        F(vmAutoStartVm),            server, yesNo,                      0x201, 0x03, bringsMachines},
+    {u"VMDISKPROVISION", 9,       F(vmDiskProvision),          server, keyword(vmDiskProvisionWords), 0x201, 0x03, alsoThere(bringsMachines)},
+    {u"VMAUTOSTARTVM", 11,        F(vmAutoStartVm),            server, yesNo,                      0x201, 0x03, alsoThere(bringsMachines)},
     {u"VMOSTYPE", 4,              IDLE(vmOsType, keyword),     server, keyword(vmOsTypeWords),     0x201, 0x03, idle, idles("It is found out.")},
     {u"VMSTORAGETYPE", 10,        F(vmStorageType),            server, keyword(vmStorageTypeWords), all,   0x03},
     {u"VMTEMPDATASTORE", 7,       F(vmTempDatastore),          server, word(1, 255),               0x201, 0x03, bringsMachines},
@@ -490,9 +495,9 @@ constexpr OptionRow settings[] = {
     {u"VMISCSIADAPTER", 8,        IDLE(vmIscsiAdapter, text),  server, word(1, 255),               0x201, 0x03, idle, foreign},
     {u"VMISCSIPORT", 8,           IDLE(vmIscsiPort, number, 3260), server, number(1, 32767),           0x201, 0x03, idle, foreign},
     {u"VMISCSISERVERADDRESS", 8,  F(vmIscsiServerAddress),     server, capitals(1, 255),           all,   0x03},
-    {u"DATACENTER", 5,            F(datacenter),               server, word(1, 255),               all,   0x03, aboutMachines},
-    {u"DATASTORE", 5,             F(datastore),                server, word(1, 255),               all,   0x03, aboutMachines},
-    {u"HOST", 4,                  F(host),                     server, word(1, 255),               all,   0x03, aboutMachines},
+    {u"DATACENTER", 5,            F(datacenter),               server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
+    {u"DATASTORE", 5,             F(datastore),                server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
+    {u"HOST", 4,                  F(host),                     server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
     {u"EXPORTFS", 7,              F(exportFs),                 local,  yesNo,                      0x201, 0x03, showsMachines},
     {u"EXPORTPARAMETER", 7,       F(exportParameter),          local,  word(1, 255),               0x301, 0x03, showsMachines},
     {u"MOUNTID", 6,               F(mountId),                  local,  number(1, 1000),            0x201, 0x03, showsMachines},
@@ -642,57 +647,57 @@ constexpr OptionRow settings[] = {
 constexpr OptionReading anyText = word(0, 0), needed = word(1, 0);  // without a value it would mean all
 constexpr OptionRow ofCommands[] = {
     {u"ABSOLUTE", 3,           OptionId::absolute,            yesNo,   incremental, byAgent | offloaded},
-    {u"BACKUPDESTINATION", 10, OptionId::backupDestination,   anyText, files | backupWriter | restoreWriter | deleteWriterBackup},
+    {u"BACKUPDESTINATION", 10, OptionId::backupDestination,   anyText, files | backupWriter | restoreWriter | deleteWriterBackup, byAgent},
     {u"BACKUPSETNAME", 10,     OptionId::backupSetName,       anyText, restoreImage | restoreSystemState},
-    {u"BACKUPTYPE", 7,         OptionId::backupType,          anyText, backupVm | backupWriter},
+    {u"BACKUPTYPE", 7,         OptionId::backupType,          anyText, backupVm | backupWriter, byAgent},
     {u"BASESNAPSHOTNAME", 13,  OptionId::baseSnapshotName,    anyText, incremental, offloaded, OptionId::snapDiff},
     {u"CREATENEWBASE", 7,      OptionId::createNewBase,       anyText, incremental, offloaded, OptionId::snapDiff},
-    {u"DELETEFILES", 3,        OptionId::deleteFiles,         yesNo,   archive | restoreImage},
+    {u"DELETEFILES", 3,        OptionId::deleteFiles,         yesNo,   archive | restoreImage, byAgent},
     {u"DELTYPE", 4,            OptionId::delType,             needed,  deleteBackup | deleteImage | deleteWriterBackup},
     {u"DESCRIPTION", 3,        OptionId::description,         needed,  holdArchive | archive | retrieve | queryArchive | deleteArchive, byAgent},
     {u"DETAIL", 3,             OptionId::detail,              yesNo,   queryVm | queryCluster | queryPlugins | queryOptions | queryAdObjects},
     {u"DIFFSNAPSHOT", 12,      OptionId::diffSnapshot,        anyText, incremental, offloaded, OptionId::snapDiff},
     {u"DIFFSNAPSHOTNAME", 13,  OptionId::diffSnapshotName,    anyText, incremental, offloaded, OptionId::snapDiff},
     {u"DIRSONLY", 2,           OptionId::dirsOnly,            yesNo,   named | restoreBackupset, byAgent | ofVersions | offloaded},
-    {u"DYNAMICIMAGE", 8,       OptionId::dynamicImage,        yesNo,   backupImage},
+    {u"DYNAMICIMAGE", 8,       OptionId::dynamicImage,        yesNo,   backupImage, byAgent},
     {u"FILELIST", 5,           OptionId::fileList,            anyText, named | fileGroups, offloaded},
     {u"FILESONLY", 6,          OptionId::filesOnly,           yesNo,   named | restoreBackupset, byAgent | ofVersions | offloaded},
-    {u"FROMDATE", 5,           OptionId::fromDate,            anyText, between},
+    {u"FROMDATE", 5,           OptionId::fromDate,            anyText, between, byAgent},
     {u"FROMNODE", 5,           OptionId::fromNode,            needed,
         restoreImage | restoreVm | restore | retrieve | queryBackup | queryImage | queryArchive | queryFileSpace |
             queryVmBackup | checkVm | exposeVm},
-    {u"FROMTIME", 5,           OptionId::fromTime,            anyText, between},
+    {u"FROMTIME", 5,           OptionId::fromTime,            anyText, between, byAgent},
     {u"GROUPNAME", 6,           OptionId::groupName,           needed,  fileGroups},
     {u"IFNEWER", 3,            OptionId::ifNewer,             yesNo,   restoreBackupset | restore | retrieve, byAgent | ofVersions},
     {u"INACTIVE", 3,           OptionId::inactive,            yesNo,
         restoreImage | restore | queryBackup | queryImage | querySystemState | queryVmBackup | queryVapp |
             queryWriterBackup | fileGroups, byAgent},
     {u"INCRBYDATE", 4,         OptionId::incrByDate,          yesNo,   incremental, byAgent | offloaded, {}, OptionId::snapDiff},
-    {u"INCREMENTAL", 5,        OptionId::incremental,         yesNo,   restoreImage},
+    {u"INCREMENTAL", 5,        OptionId::incremental,         yesNo,   restoreImage, byAgent},
     {u"INSTANTRESTORE", 10,    OptionId::instantRestore,      yesNo,   restore, ofVersions, OptionId::snapshotId},
     {u"LATEST", 3,             OptionId::latest,              yesNo,   restoreImage | restore, byAgent, {}, OptionId::pitDate},
     {u"LOCAL", 5,              OptionId::snapshotId,          anyText, backupImage | restore, ofVersions},
-    {u"MODE", 4,               OptionId::mode,                anyText, backupImage | fileGroups},
+    {u"MODE", 4,               OptionId::mode,                anyText, backupImage | fileGroups, byAgent},
     {u"NOJOURNAL", 3,          OptionId::noJournal,           yesNo,   incremental, byAgent | offloaded},
-    {u"NOPROMPT", 3,           OptionId::noPrompt,            yesNo,   asks | fileGroups},
+    {u"NOPROMPT", 3,           OptionId::noPrompt,            yesNo,   asks | fileGroups, byAgent},
     {u"PICK", 2,               OptionId::pick,                yesNo,   restore | retrieve | deleteBackup | deleteArchive | expire},
     {u"PITDATE", 4,            OptionId::pitDate,             anyText, dated | fileGroups | fileServers | groupware, byAgent},
     {u"PITTIME", 4,            OptionId::pitTime,             anyText, dated | fileGroups | fileServers | groupware, byAgent},
     {u"PRESERVEPATH", 6,       OptionId::preservePath,        anyText, restoreBackupset | restore | retrieve, byAgent | ofVersions},
     {u"QUICK", 5,              OptionId::quick,               yesNo,   check},
     {u"REPAIR", 4,             OptionId::repair,              yesNo,   check},
-    {u"RMSLIST", 7,            OptionId::rmsList,             anyText, restoreWriter},
+    {u"RMSLIST", 7,            OptionId::rmsList,             anyText, restoreWriter, byAgent},
     {u"SHOWMEMBERS", 5,         OptionId::showMembers,         yesNo,   fileGroups},
     {u"SNAPDIFF", 5,           OptionId::snapDiff,            yesNo,   incremental, byAgent | offloaded},
     {u"SNAPDIFFHTTPS", 13,     OptionId::snapDiffHttps,       anyText, incremental, offloaded, OptionId::snapDiff},
     {u"SNAPSHOTROOT", 9,       OptionId::snapshotRoot,        anyText, files | archive},
-    {u"TODATE", 3,             OptionId::toDate,              anyText, between},
-    {u"TOTIME", 3,             OptionId::toTime,              anyText, between},
+    {u"TODATE", 3,             OptionId::toDate,              anyText, between, byAgent},
+    {u"TOTIME", 3,             OptionId::toTime,              anyText, between, byAgent},
     {u"TYPE", 4,               OptionId::type,                anyText, setPassword},
     {u"USEEXISTINGBASE", 12,   OptionId::useExistingBase,     yesNo,   incremental, offloaded, OptionId::snapDiff},
-    {u"V2ARCHIVE", 2,          OptionId::v2Archive,           yesNo,   archive},
+    {u"V2ARCHIVE", 2,          OptionId::v2Archive,           yesNo,   archive, byAgent},
     {u"VIRTUALFSNAME", 8,       OptionId::virtualFsName,       needed,  fileGroups},
-    {u"VMBACKUPUPDATEGUID", 16, OptionId::vmBackupUpdateGuid,  yesNo,   backupVm},
+    {u"VMBACKUPUPDATEGUID", 16, OptionId::vmBackupUpdateGuid,  yesNo,   backupVm, byAgent},
     {u"VMMOUNTAGE", 8,         OptionId::vmMountAge,          anyText, restoreVm | unexpose},
 
     // Known to other programs and peers

@@ -183,7 +183,8 @@ std::u16string pipeName(std::u16string_view name) {
 
 std::string instancePath(const std::u16string& name, unsigned instance) {
     const std::u16string own = name + u"\\" + toUtf16(std::to_string(instance));
-    if (!name.starts_with(u"JNL")) return sharedFilePath("pipes", own);
+    const bool isService = name.starts_with(u"JNL") || name == u"LANFREE";  // for all homes of a user
+    if (!isService) return sharedFilePath("pipes", own);
     return serviceFile(own);
 }
 

@@ -1,6 +1,6 @@
 // Tapes: blocks of any length up to the drive's largest one, and marks between them. A read brings one
-// block. This machine has no drive; a file stands in for a tape, with each block between two copies of
-// its length (4 bytes, the lowest first), a byte 0 behind an odd one, and a length of 0 for a mark.
+// block. A file can stand in for a tape in a drive (/dev/nst0), with each block between two copies of its
+// length (4 bytes, the lowest first), a byte 0 behind an odd one, and a length of 0 for a mark.
 #pragma once
 
 #include "platform/files/descriptor.h"
@@ -22,13 +22,16 @@ public:
     // The same: ERROR_FILEMARK_DETECTED at a mark, ERROR_NO_DATA behind the last one and ERROR_MORE_DATA for
     // a block longer than the room.
     bool read(std::span<BYTE> room, DWORD& count);
-    void rewind() { at_ = 0; }
+    bool rewind();
 
 private:
+    bool openDrive();
+    bool readFromDrive(std::span<BYTE> room, DWORD& count);
     bool readLength(std::uint64_t at, std::uint32_t& length) const;
 
     Descriptor file_;
-    std::uint64_t at_ = 0;
+    bool isDrive_ = false, wasMark_ = false;
+    std::uint64_t at_ = 0;  // in a file
 };
 
 }  // namespace zar

@@ -10,6 +10,7 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
@@ -259,6 +260,55 @@ Rc listSetsOfServer(Client& client, Console& console) {
     return {};
 }
 
+// What a restore with the same words would bring: a file, or a folder with all that is in it.
+class NamedInSet {
+public:
+    explicit NamedInSet(std::span<const std::string> typed) {
+        for (const std::string& name : typed) {
+            std::string path = typedPathOf(enginePath(name));
+            while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+            names_.push_back({name, std::move(path)});
+        }
+    }
+
+    bool has(std::string_view path) {
+        bool isNamed = names_.empty();
+        for (Name& name : names_)
+            if (isWithin(path, name.path)) isNamed = name.isFound = true;
+        return isNamed;
+    }
+    Rc tellMissing(Console& console) const {
+        Rc rc;
+        for (const Name& name : names_)
+            if (!name.isFound) rc = console.refuseMissing(name.typed + " is not in this backup set.");
+        return rc;
+    }
+
+private:
+    struct Name {
+        std::string typed, path;
+        bool isFound = false;
+    };
+
+    // Each part of the pattern stands for one name.
+    static bool isWithin(std::string_view path, std::string_view pattern) {
+        while (!pattern.empty() && pattern != "/") {
+            if (path.empty() || path.front() != pattern.front()) return false;
+            path.remove_prefix(1);
+            pattern.remove_prefix(1);
+            const std::string_view name = path.substr(0, path.find('/')),
+                                   wanted = pattern.substr(0, pattern.find('/'));
+            const bool isPattern = wanted.find_first_of("*?") != wanted.npos;
+            if (name != wanted && !(isPattern && StrWildMatch(toUtf16(name), toUtf16(wanted)))) return false;
+            path.remove_prefix(name.size());
+            pattern.remove_prefix(wanted.size());
+        }
+        return true;
+    }
+
+    std::vector<Name> names_;
+};
+
 }  // namespace
 
 Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
@@ -282,16 +332,19 @@ Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
     AnswerLoop answers(*session, answeringVolumes(*session, volume));
     console.say(formatNarrow("%14s  %-19s  %s", "Size", "Backup date", "Name"));
     TocEntry entry;
+    NamedInSet named(std::span(line.operands).subspan(1));
     Rc rc;
     while ((rc = cuGetObjectSetTocResp(answers, *session, entry)).ok()) {
         const BackupObject& object = entry.object;
         const bool isFolder = objectType::isDirectory(object.attrib.type);
         const std::string path = shownPath({entry.fsName, object.hl, object.ll});
+        if (!named.has(path)) continue;
         console.row(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
                                  dateToString(object.record.insDate), path,
                                  isFolder && !path.ends_with('/') ? "/" : ""));
     }
-    return rc == rc::finished ? rc::success : rc;
+    const Rc missing = named.tellMissing(console);
+    return rc == rc::finished ? missing : rc;
 }
 
 }  // namespace zar

@@ -15,7 +15,7 @@ class SessionObject;
 
 // What the server has under the names of the line. abortReason::noMatch when there is nothing of one.
 Rc listBackups(SessionObject& session, Console& console, const CommandLine& line,
-               const std::function<Rc(const FoundBackup&)>& take);
+               const std::function<Rc(const FoundBackup&)>& take, const AgentQuery& wanted = {});
 
 // A line for each, below a heading.
 class BackupLines {

@@ -7,6 +7,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
@@ -18,6 +19,7 @@
 #include "settings/client_options.h"
 #include "vm/backup/codes.h"
 #include "vm/exported/description.h"
+#include "vm/guest/codes.h"
 #include "vm/guest/machine_scan.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
@@ -192,6 +194,9 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
                          ": The programs that look into Windows machines are not installed here. "
                          "zar's ./install adds them once there is a compiler for them: package "
                          "gcc-mingw-w64-x86-64-win32, or gcc-mingw-w64-i686-win32 for a machine of 32 bits.");
+        else if (outcome.rc == rc::guestLoginMissing)
+            console.fail(one.machine + ": It takes a login in this machine: zarc set password -type=guest " +
+                         forShell(one.machine) + " NAME");
         else
             outcome.rc.failed() ? console.fail(one.machine + ": " + toUtf8(text))
                                 : console.say(one.machine + ": " + toUtf8(text));

@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -82,21 +83,23 @@ std::string whyUnreadable(const VmDisk& disk, const std::vector<VmDiskDevice>& d
 }
 
 // What would keep it from being backed up.
-bool showFaults(Console& console, vmEntry& machine) {
-    bool isWell = true;
-    const auto tell = [&](const std::string& why) {
-        console.say("  It can't be backed up: " + why);
-        isWell = false;
-    };
+std::vector<std::string> faultsOf(vmEntry& machine) {
+    std::vector<std::string> faults;
     if (machine.vi.vmName.view().find_first_of(notInMachineNames) != std::u16string_view::npos)
-        tell("its name has one of the characters " + toUtf8(notInMachineNames));
+        faults.push_back("its name has one of the characters " + toUtf8(notInMachineNames));
     std::vector<VmDiskDevice> devices;
     (void)visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), machine.vi.vmMoRefP, devices, nullptr);
     for (const VmDisk& disk : machine.disks())
         if (disk.status == 0)
             if (const std::string why = whyUnreadable(disk, devices); !why.empty())
-                tell(toUtf8(disk.normalizedLabel) + ": " + why);
-    return isWell;
+                faults.push_back(toUtf8(disk.normalizedLabel) + ": " + why);
+    return faults;
+}
+
+bool showFaults(Console& console, vmEntry& machine) {
+    const std::vector<std::string> faults = faultsOf(machine);
+    for (const std::string& why : faults) console.say("  It can't be backed up: " + why);
+    return faults.empty();
 }
 
 void showDetails(Console& console, vmEntry& machine) {
@@ -131,6 +134,35 @@ Rc findMachines(Console& console, MachineRun& run, std::u16string_view wanted, V
     return rc;
 }
 
+// "8.2.1" is 8002001.
+std::uint32_t versionNumber(std::string_view text) {
+    std::uint32_t number = 0;
+    for (int part = 0; part < 3; ++part) {
+        const std::size_t end = std::min(text.find('.'), text.size());
+        std::uint32_t value = 0;
+        (void)readNumber(std::string(text.substr(0, end)), value);
+        number = number * 1000 + std::min(value, 999U);
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return number;
+}
+
+void addHost(FoundMachine& found, vmEntry& machine) {
+    std::vector<std::string> troubles;
+    const VimBinding* const host = machine.extras.find<WMIVM>() ? nullptr : vimP();
+    if (host && host->serviceContent && host->serviceContent->about) {
+        found.hostVersion = versionNumber(host->serviceContent->about->version);
+        found.apiVersion = versionNumber(host->serviceContent->about->apiVersion);
+        troubles = faultsOf(machine);
+        visdkVmDeviceOptions options;
+        if (visdkQueryVmForDeviceOptions(vimP(), machine.vi.vmMoRefP, options, nullptr).ok() &&
+            options.settings.tools && options.settings.tools->toolsVersion)
+            found.toolsVersion = static_cast<std::uint32_t>(*options.settings.tools->toolsVersion);
+    }
+    for (const std::string& trouble : troubles)
+        found.trouble += (found.trouble.empty() ? "" : "; ") + trouble;
+}
+
 void tellMissing(Console& console, const std::string& name) {
     console.failMissing(noMachineText(name));
 }
@@ -141,7 +173,7 @@ Rc listMachines(Console& console, std::u16string_view wanted, std::vector<FoundM
     MachineRun run;
     VmList machines;
     if (const Rc rc = findMachines(console, run, wanted, machines); rc.failed()) return rc;
-    const std::map<std::string, std::string> onBackups = machinesOnBackups();
+    const std::map<std::string, InstantRestoreDataSet> onBackups = machinesOnBackups();
     for (const auto& machine : machines) {
         const viEntry& facts = machine->vi;
         if (machine->vmFinalRCInternal == rc::vmNotFound) {
@@ -153,9 +185,20 @@ Rc listMachines(Console& console, std::u16string_view wanted, std::vector<FoundM
                          toUtf8(facts.hostSystem.view()), toUtf8(facts.guestFullName.view()),
                          toUtf8(facts.ipAddress.view()),
                          facts.toolsRunningState.view() == u"guestToolsRunning" ? "answers" : ""});
+        one.hostName = toUtf8(facts.hostAddress.view());
+        one.datacenter = toUtf8(facts.datacenter.view());
+        one.folder = toUtf8(facts.guestFolder.view());
+        one.changeTracking = facts.changeTrackingEnabled;
+        one.isConnected = facts.connectionStateInvalid == 0;
+        addHost(one, *machine);
         const auto onBackup = onBackups.find(one.id);
         if (onBackup == onBackups.end()) continue;
-        one.backup = onBackup->second;
+        one.backup = onBackup->second.BackupDate;
+        one.restoreType = restoreTypeName(onBackup->second);
+        one.move = moveText(onBackup->second);
+        for (const VmDisk& disk : machine->disks())
+            one.diskInfo +=
+                (one.diskInfo.empty() ? "" : "|") + toUtf8(disk.normalizedLabel) + ": " + disk.path;
         one.disks = static_cast<std::uint8_t>(std::min<std::size_t>(machine->disks().size(), 255));
     }
     return found.empty() && !machines.empty() ? rc::notFound : rc::success;
@@ -173,7 +216,7 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
         const std::size_t length = StrCharCount(name);
         return name.append(length < width ? width - length : 0, ' ');
     };
-    const std::map<std::string, std::string> onBackups = machinesOnBackups();
+    const std::map<std::string, InstantRestoreDataSet> onBackups = machinesOnBackups();
     bool isFirst = true;
     for (const auto& machine : machines) {
         const std::string name = toUtf8(machine->vi.vmName.view());
@@ -183,10 +226,12 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
         }
         if (std::exchange(isFirst, false)) console.say(padded("Name") + "  State       Disks  Datastore");
         const auto onBackup = onBackups.find(toUtf8(machine->vi.uuid.view()));
-        console.say(
-            formatNarrow("%s  %-8s %8s  %s%s", padded(name), stateOf(machine->vi),
-                         shownSize(machine->vi.totalDiskSize), machine->vi.datastore.view(),
-                         onBackup == onBackups.end() ? "" : ", from its backup of " + onBackup->second));
+        console.say(formatNarrow(
+            "%s  %-8s %8s  %s%s", padded(name), stateOf(machine->vi), shownSize(machine->vi.totalDiskSize),
+            machine->vi.datastore.view(),
+            onBackup == onBackups.end()
+                ? ""
+                : ", from its backup of " + onBackup->second.BackupDate + ", " + moveText(onBackup->second)));
         if (line.options.has(u"DETAIL")) showDetails(console, *machine);
     }
     if (machines.empty())

@@ -74,11 +74,12 @@ private:
 class BackupList : public StoredList {
 public:
     BackupList(SessionObject& session, const CommandOptions& options,
-               const std::function<Rc(const FoundBackup&)>& take)
+               const std::function<Rc(const FoundBackup&)>& take, const AgentQuery& wanted)
         : session_(session),
           options_(options),
           take_(take),
-          node_(upperNode(toUtf16(options.value(u"FROMNODE")))),
+          wanted_(wanted),
+          node_(upperNode(wanted.node.empty() ? toUtf16(options.value(u"FROMNODE")) : wanted.node)),
           clock_(session),
           moment_(storedMoment(session, node_, options.pitDate)) {}
 
@@ -87,8 +88,11 @@ public:
         const BackupQuery query{.spec = spec,
                                 .objType = options_.kinds(),
                                 .node = node_,
+                                .owner = wanted_.owner,
                                 .objState = versions ? ObjState::any : ObjState::active,
-                                .pitDate = moment_};
+                                .pitDate = moment_,
+                                .mgmtClass = wanted_.mgmtClass,
+                                .copyGroup = wanted_.copyGroup};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
         BackupAnswers answers(session_);
         BackupObject object;
@@ -120,12 +124,38 @@ private:
         backup.date = date;
         backup.active = object.record.isActive();
         hasFolders_ |= backup.folder;
+        backup.stored = storedAs(fileSpace, object);
         return take_(backup);
+    }
+
+    ServerVersion storedAs(const std::u16string& fileSpace, const BackupObject& object) const {
+        ServerVersion stored{node_.empty() ? session_.attr.names.node() : node_,
+                             wanted_.owner,
+                             fileSpace,
+                             object.hl,
+                             object.ll,
+                             object.fsID,
+                             object.attrib.mcNum,
+                             object.attrib.cgNum,
+                             object.record,
+                             object.mediaClass,
+                             object.isGroupLeader};
+        stored.record.insDate = clock_.toOurs(object.record.insDate);
+        stored.record.expDate = clock_.toOurs(object.record.expDate);
+        const auto dateOf = [&](AttribTime which) {
+            return fioGetAttribDate(object.attrib, which, true).value_or(dsDate());
+        };
+        stored.created = dateOf(AttribTime::creation);
+        stored.accessed = dateOf(AttribTime::lastAccess);
+        stored.modified = dateOf(AttribTime::lastWrite);
+        stored.objInfo.assign(object.objInfo.begin(), object.objInfo.end());
+        return stored;
     }
 
     SessionObject& session_;
     const CommandOptions& options_;
     const std::function<Rc(const FoundBackup&)>& take_;
+    const AgentQuery& wanted_;
     const std::u16string node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
     const dsDate moment_;  // that is asked for
@@ -134,8 +164,8 @@ private:
 }  // namespace
 
 Rc listBackups(SessionObject& session, Console& console, const CommandLine& line,
-               const std::function<Rc(const FoundBackup&)>& take) {
-    BackupList list(session, line.options, take);
+               const std::function<Rc(const FoundBackup&)>& take, const AgentQuery& wanted) {
+    BackupList list(session, line.options, take, wanted);
     return showNamed(session, console, line, list.question(), list);
 }
 

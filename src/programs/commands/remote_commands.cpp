@@ -18,8 +18,10 @@
 #include "c2c/sessions.h"
 #include "c2c/wanted_detail.h"
 #include "filedata/codes.h"
+#include "localdb/codes.h"
 #include "options/codes.h"
 #include "options/table/option_names.h"
+#include "options/table/option_there.h"
 #include "platform/names/path_map.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
@@ -57,6 +59,12 @@ std::string problemWith(const CommandLine& line) {
                    " can't be used with -agent: the backups are those of " + line.agent + ".";
     if (const std::string option = line.options.refusedOn(optionBy::agent); !option.empty())
         return "-" + option + " can't be used with -agent.";
+    return {};
+}
+
+// ... of a command whose operands are files.
+std::string problemWithFiles(const CommandLine& line) {
+    if (std::string problem = problemWith(line); !problem.empty()) return problem;
     for (const std::string& path : line.operands)
         if (!isWholePath(path)) return path + " needs a whole path: it lies on " + line.agent + ".";
     return line.operands.empty() ? "Which folder of " + line.agent + "?" : "";
@@ -72,15 +80,6 @@ Rc endAs(int exitStatus) {
     GlobalRC* const status = globalRC();
     if (status && status->getMax() < exitStatus) status->overrideMaxRCs(exitStatus);
     return {};
-}
-
-RequestType typeOf(const CommandLine& line) {
-    const std::string_view command = line.command->words;
-    return command == "selective"            ? RequestType::selective
-           : command == "archive"            ? RequestType::archive
-           : line.options.has(u"SNAPDIFF")   ? RequestType::snapDiff
-           : line.options.has(u"INCRBYDATE") ? RequestType::incrByDate
-                                             : RequestType::incremental;
 }
 
 // Carries `request` out there and shows how it goes.
@@ -104,20 +103,17 @@ Rc followThere(Console& console, const CommandLine& line, const std::function<Rc
         return console.refuse(rc,
                               "The connection to " + line.agent + " is lost. What it has done so far stays.");
     if (news.exitStatus != 0 || news.result.ok()) return endAs(news.exitStatus);
-    // It has refused to begin, and does not say for which of them.
-    std::string all;
-    for (const std::string& path : line.operands) all += (all.empty() ? "" : " or ") + path;
-    if (news.result == rc::accessDenied)
-        tellFolderIsClosed(console, line, all);
-    else
-        console.fail(news.result, toUtf16(line.agent));
-    return news.result;
+    return news.text.empty() ? console.refuse(news.result, toUtf16(line.agent))
+                             : console.refuse(news.result, news.text);
 }
 
 Rc backUpThere(Console& console, const CommandLine& line) {
-    if (const std::string problem = problemWith(line); !problem.empty()) return console.refuse(problem);
+    const std::string_view command = line.command->words;
+    const bool areFiles = !command.starts_with("backup ");
+    if (const std::string problem = areFiles ? problemWithFiles(line) : problemWith(line); !problem.empty())
+        return console.refuse(problem);
     AgentBackup backup;
-    backup.type = typeOf(line);
+    backup.type = backupTypeOf(line);
     backup.filesOnly = line.options.kinds() == ObjType::file;
     backup.dirsOnly = line.options.kinds() == ObjType::directory;
     backup.journaled = !line.options.has(u"NOJOURNAL");
@@ -126,6 +122,7 @@ Rc backUpThere(Console& console, const CommandLine& line) {
     addWantedDetail(backup.more);
     for (const std::string& path : line.operands)
         backup.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(true)});
+    if (backup.operands.empty()) backup.operands.emplace_back();  // what the options there name
     return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
 }
 
@@ -134,13 +131,18 @@ Rc backUpThere(Console& console, const CommandLine& line) {
 Rc restoreThere(Console& console, const CommandLine& line) {
     const Replace replace = isTyped(OptionId::replace) ? optGetCurrentOptions()->replace : Replace::prompt;
     const bool asks = isTyped(OptionId::replace) && replace == Replace::prompt;
+    const RestoreFunc type = restoreTypeOf(line);
+    const bool areFiles = type == RestoreFunc::restore || type == RestoreFunc::retrieve;
+    const bool isAll = type == RestoreFunc::retrieve && line.operands.empty();  // of a description
     const std::string problem = line.options.has(u"INACTIVE")   ? "-inactive can't be used with -agent."
                                 : !typedSubdir().value_or(true) ? "-subdir=no can't be used with -agent."
-                                : asks ? "-replace=prompt can't be used with -agent: "
-                                         "nobody can be asked there."
-                                       : problemWith(line);
+                                : asks               ? "-replace=prompt can't be used with -agent: "
+                                                       "nobody can be asked there."
+                                : isAll || !areFiles ? problemWith(line)
+                                                     : problemWithFiles(line);
     if (!problem.empty()) return console.refuse(problem);
     AgentRestore restore;
+    restore.type = type;
     restore.latest = line.options.has(u"LATEST");
     restore.ifNewer = line.options.has(u"IFNEWER");
     restore.filesOnly = line.options.kinds() == ObjType::file;
@@ -150,7 +152,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     addWantedDetail(restore.more);
     restore.replace = replace;  // without it the options there decide
     std::vector<std::string> sources = line.operands;
-    if (sources.size() > 1) {
+    if (areFiles && sources.size() > 1) {
         if (!namesFolder(sources.back())) {
             refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1));
             return rc::invalidParameter;
@@ -160,6 +162,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     }
     for (const std::string& path : sources)
         restore.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(false)});
+    if (restore.operands.empty()) restore.operands.emplace_back();
     return followThere(console, line, [&](CommObject& agent) { return askForRestore(agent, restore); });
 }
 
@@ -204,8 +207,21 @@ Rc showSeenBackups(Console& console, const CommandLine& line, AgentSession& agen
                                  backup.folder));
         if (!line.options.has(u"DETAIL")) continue;
         console.say("  since " + backup.since);
-        for (const SeenBackup::Volume& volume : backup.volumes)
-            console.say(formatNarrow("  %-20s %s", volume.original, volume.folder));
+        for (const auto& [title, value] :
+             {std::pair{"Computer",
+                        backup.host + (backup.hostAddress.empty() ? "" : ", " + backup.hostAddress)},
+              {"System", backup.system},
+              {"Shared for", backup.reader},
+              {"Asked for by", backup.askedBy},
+              {"Tag", backup.tag}})
+            if (!value.empty()) console.say(formatNarrow("  %-13s %s", title, value));
+        for (const SeenBackup::Volume& volume : backup.volumes) {
+            std::string about;
+            for (const std::string& fact : {volume.type, volume.label, volume.status})
+                if (!fact.empty()) about += (about.empty() ? " (" : ", ") + fact;
+            console.say(formatNarrow("  %-20s %s%s", volume.original, volume.folder,
+                                     about.empty() ? about : about + ')'));
+        }
     }
     return rc;
 }
@@ -230,11 +246,16 @@ Rc queryMachinesThere(Console& console, const CommandLine& line) {
     if (!machines.empty()) console.say(formatNarrow("%-20s  %-8s  %s", "Name", "State", "System"));
     for (const FoundMachine& machine : machines) {
         console.say(formatNarrow("%-20s  %-8s  %s%s", machine.name, machine.state, machine.system,
-                                 machine.backup.empty() ? "" : ", from its backup of " + machine.backup));
+                                 machine.backup.empty()
+                                     ? ""
+                                     : ", from its backup of " + machine.backup +
+                                           (machine.move.empty() ? "" : ", " + machine.move)));
         if (!line.options.has(u"DETAIL")) continue;
         for (const auto& [title, value] : {std::pair{"Computer", machine.computer},
                                            {"Address", machine.address},
+                                           {"Host name", machine.hostName},
                                            {"Guest agent", machine.tools},
+                                           {"Not backed up", machine.trouble},
                                            {"Id", machine.id}})
             if (!value.empty()) console.say(formatNarrow("  %-13s %s", title, value));
     }
@@ -254,7 +275,7 @@ Rc queryMachineGroupsThere(Console& console, const CommandLine& line) {
 }
 
 Rc queryThere(Console& console, const CommandLine& line) {
-    if (const std::string problem = problemWith(line); !problem.empty()) return console.refuse(problem);
+    if (const std::string problem = problemWithFiles(line); !problem.empty()) return console.refuse(problem);
     AgentSession agent;
     if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
     BackupLines lines(console);
@@ -341,7 +362,15 @@ Rc putFile(Console& console, const CommandLine& line) {
     if (rc == rc::accessDenied &&
         icFileDataPut(agent.line(), windowsPathOf(from), to + '/' + nameOf(from)).ok())
         rc = {};
-    if (rc == rc::notOpened) return finish(console, line, from, rc::notFound);
+    if (rc == rc::notOpened) {
+        if (isFolderHere(from))
+            rc = rc::notDiskFile;
+        else if (!psFileExists(windowsPathOf(from)))
+            rc = rc::notFound;
+        else
+            return console.refuse(rc, from + " may not be read here.");
+        return finish(console, line, from, rc);
+    }
     return finish(console, line, rc == rc::fileChanging ? from : to, rc);
 }
 
@@ -357,8 +386,12 @@ Rc listFolder(Console& console, const CommandLine& line) {
     const std::string& folder = line.operands[0];
     std::string machine, below;
     char drive = 0;
-    if (!splitSharedFolder(folder, machine, drive, below))
-        return finish(console, line, folder, listRemoteFolder(agent.line(), folder, show));
+    if (!splitSharedFolder(folder, machine, drive, below)) {
+        const Rc rc = listRemoteFolder(agent.line(), folder, show);
+        if (rc != rc::pathNotFound) return finish(console, line, folder, rc);
+        console.failMissing(line.agent + " has no folder " + folder + ". 'get' fetches a file.");
+        return rc;
+    }
     StoredLogin login;
     if (!loginInMachine(console, machine, login)) return rc::signOnCancelled;
     const Rc rc = listMachineFolder(agent, folder, login, show);
@@ -381,7 +414,18 @@ constexpr struct {
     {"incremental", backUpThere},
     {"selective", backUpThere},
     {"archive", backUpThere},
+    {"backup image", backUpThere},
+    {"backup systemstate", backUpThere},
+    {"backup vapp", backUpThere},
+    {"backup vm", backUpThere},
+    {"backup writer", backUpThere},
     {"restore", restoreThere},
+    {"restore image", restoreThere},
+    {"restore systemstate", restoreThere},
+    {"restore vapp", restoreThere},
+    {"restore vm", restoreThere},
+    {"restore writer", restoreThere},
+    {"retrieve", restoreThere},
     {"query backup", queryThere},
     {"query writers", queryWritersThere},
     {"query capacity", queryCapacityThere},
@@ -398,7 +442,7 @@ constexpr struct {
 Rc carryOutThere(Console& console, const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
-        if (!option || option->use.ways & optionBy::agent) continue;
+        if (!option || option->use.ways & (optionBy::agent | optionBy::there)) continue;
         return console.refuse("-" + setting.name +
                               " can't be used with -agent: the agent works with the options of " +
                               line.agent + ".");

@@ -267,6 +267,11 @@ int serve(const ServerCommand& command) {
                     " can't be used: another program has it, or it is only root's.");
     const Present<LogListener> followed(server.messages());
     (void)server.listenSharedMemory(server.port());  // without it clients here use the network, too
+    if (isAgent && server.listenPipe(u"\\\\.\\pipe\\lanfree").failed())  // where ENABLELANFREE alone leads
+        std::printf(
+            "Another storage agent answers clients that only have ENABLELANFREE YES. To this one "
+            "LANFREECOMMMETHOD TCPIP and LANFREETCPPORT %u lead.\n",
+            server.port());
     return serveClients(server, command, folder, tls->fingerprint());
 }
 

@@ -48,6 +48,9 @@ FoundComponent foundAs(const vssQueryEntry& entry) {
                          entry.componentName, entry.componentCaption, entry.wholeWriter};
     for (const VssFiledesc& file : entry.files) found.files.push_back(shownFile(file));
     found.fileSystems = fileSystemsOf(entry);
+    found.logicalPath = entry.logicalPath;
+    found.request = entry.requestString;
+    found.selectable = entry.selectable;
     return found;
 }
 

@@ -48,7 +48,7 @@ Rc BatchAnswer::begin(const VerbView& verb, NextObject& next) {
             return objectBegins(nextId(), {}, next);
         case verb::ObjectInsNorm::code:
             if (const auto object = readVerb<verb::ObjectInsNorm>(verb))
-                return objectBegins(object->objId, {}, next);
+                return object->objType == ObjType::filespace ? Rc() : objectBegins(object->objId, {}, next);
             return rc::outOfSequence;
 
         case verb::EndTxn::code:

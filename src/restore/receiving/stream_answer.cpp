@@ -55,7 +55,9 @@ Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
         case verb::BackInsNorm::code:
             return objectBegins(readVerb<verb::BackInsNorm>(verb), next);
         case verb::ObjectInsNorm::code:
-            return objectBegins(readVerb<verb::ObjectInsNorm>(verb), next);
+            if (const auto object = readVerb<verb::ObjectInsNorm>(verb))
+                return object->objType == ObjType::filespace ? Rc() : objectBegins(object, next);
+            return rc::outOfSequence;
         case verb::ObjectSetInsNorm::code:
             return checkSet(readVerb<verb::ObjectSetInsNorm>(verb));
         case verb::ObjectSetTOC::code:

@@ -44,7 +44,9 @@ Rc Transaction::abort(std::uint16_t reason) {
 
 Rc Transaction::end(Vote vote, std::uint16_t reason) {
     open_ = false;
-    if (Rc rc = cuEndTxn(session_, vote, reason, answer_); rc.failed()) return rc;
+    // Only the longer verb brings the number of a new group's leader.
+    const auto ask = sessTestFuncMap(session_, ServerFunction::version5_1) ? cuEndTxnEnhanced : cuEndTxn;
+    if (const Rc rc = ask(session_, vote, reason, answer_); rc.failed()) return rc;
     return vote == Vote::commit ? answer_.result() : rc::success;
 }
 

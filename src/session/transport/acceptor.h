@@ -77,7 +77,7 @@ public:
     virtual std::uint16_t port() const { return 0; }
 };
 
-// At a named pipe.
+// At a named pipe. rc::alreadyExists when somebody else has the name.
 Rc listenPipe(std::u16string_view name, std::unique_ptr<Listener>& listener);
 
 class AcceptorObj {

@@ -599,12 +599,12 @@ TEST(Listeners, methodsToComeAreUnknown) {
         CommInfo info;
         info.method = static_cast<CommMethod>(method);
         CommObject client;
-        const bool isKnown = info.method == CommMethod::namedPipes;  // to a client
+        const bool isKnown = info.method == CommMethod::namedPipes;
         EXPECT_EQ(client.open(info), isKnown ? rc::pipeFailed : rc::unknownCommMethod) << method;
         AcceptorObj acceptor([](CommObject&) {});
         ListenInfo listen;
         listen.method = info.method;
-        EXPECT_EQ(acceptor.acceptorInit(listen), rc::unknownCommMethod) << method;
+        EXPECT_EQ(acceptor.acceptorInit(listen) == rc::unknownCommMethod, !isKnown) << method;
     }
 }
 

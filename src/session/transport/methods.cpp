@@ -76,6 +76,8 @@ Rc AcceptorObj::acceptorInit(const ListenInfo& info) {
         rc = listenTcp(info, listener_);
     } else if (info.method == CommMethod::sharedMem) {
         rc = listenSharedMemory(info.port, listener_);
+    } else if (info.method == CommMethod::namedPipes) {
+        rc = listenPipe(info.name, listener_);
     } else if (info.method == CommMethod::tsMem) {
         InProcessListeners* listeners = current<InProcessListeners>();
         rc = listeners ? listeners->listen(info.name, listener_) : rc::commEnded;

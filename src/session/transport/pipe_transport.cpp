@@ -1,7 +1,9 @@
 #include "session/transport/pipe_transport.h"
 
 #include <algorithm>
+#include <atomic>
 #include <string>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -261,6 +263,8 @@ private:
 }  // namespace
 
 Rc listenPipe(std::u16string_view name, std::unique_ptr<Listener>& listener) {
+    if (WaitNamedPipeW(std::u16string(name).c_str(), 0) || GetLastError() != ERROR_FILE_NOT_FOUND)
+        return rc::alreadyExists;
     auto pipes = std::make_unique<PipeListener>(name);
     const Rc rc = pipes->prepare();
     if (rc.ok()) listener = std::move(pipes);

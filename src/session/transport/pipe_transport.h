@@ -13,6 +13,7 @@
 #include "base/messages/message_number.h"
 #include "platform/types.h"
 #include "session/codes.h"
+#include "session/transport/acceptor.h"
 #include "session/transport/transport.h"
 
 namespace zar {

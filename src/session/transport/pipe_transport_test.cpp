@@ -76,5 +76,24 @@ TEST(PipeTransport, waitsNoLongerThanItShould) {
     EXPECT_TRUE(server.accept(1h).failed());
 }
 
+TEST(PipeListener, servesSeveralClientsAtOnceUntilItStops) {
+    const TestMachine machine;
+    std::unique_ptr<Listener> listener, other;
+    ASSERT_EQ(listenPipe(name, listener), Rc());
+    EXPECT_EQ(listenPipe(name, other), rc::alreadyExists);
+    std::vector<std::unique_ptr<Transport>> served;
+    auto serving = std::async(std::launch::async, [&] {
+        std::unique_ptr<Transport> one;
+        while (listener->accept(one, {}).ok()) served.push_back(std::move(one));
+    });
+    PipeTransport clients[3];
+    for (PipeTransport& client : clients) EXPECT_EQ(client.open(name), Rc());
+    while (serving.wait_for(1ms) != std::future_status::ready) {
+        PipeTransport last;
+        if (last.open(name).ok()) listener->stop();
+    }
+    EXPECT_GE(served.size(), 3u);
+}
+
 }  // namespace
 }  // namespace zar

@@ -74,6 +74,8 @@ void ClientSession::serve() {
     const std::string name = toUtf8(client.node);
     store.messages.tell(name + " signs on.");
     answerAll();
+    // It ends with its process: a good-bye may come too late, and nobody goes on with what it read.
+    if (line.inProcess()) releaseGroups();
     store.messages.tell(name + " has signed off.");
 }
 

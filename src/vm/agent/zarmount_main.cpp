@@ -116,12 +116,19 @@ Rc useBackup(vmAPISendData& api, std::uint64_t leader, const ObjectExtent& first
     return rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished) ? ended : rc;
 }
 
-std::string whyNothingMounts() {
+// Empty when nothing is known that speaks against it.
+std::string whatIsMissingToMount() {
     constexpr char device[] = "/dev/fuse";
     if (access(device, F_OK) != 0) return "Linux has no /dev/fuse here: 'sudo modprobe fuse' may bring it.";
     if (access(device, R_OK | W_OK) != 0) return "Only root may use /dev/fuse here. Try it with sudo.";
     if (geteuid() != 0 && access("/usr/bin/fusermount3", X_OK) != 0 && access("/bin/fusermount3", X_OK) != 0)
         return "The program fusermount3 is missing; it is in the package fuse3.";
+    return {};
+}
+
+std::string whyNothingMounts() {
+    const std::string missing = whatIsMissingToMount();
+    if (!missing.empty()) return missing;
     return "Linux lets nothing be mounted here" + std::string(geteuid() == 0 ? "." : ". Try it with sudo.");
 }
 
@@ -155,6 +162,9 @@ public:
 
     // The same.
     AgentStatus open(const std::vector<std::string>& arguments) {
+        // Before the server keeps a backup for it.
+        if (const std::string missing = whatIsMissingToMount(); !missing.empty())
+            return fail(missing, mountFailed);
         CommandLine line;
         if (const AgentStatus status = begin(arguments, line); status != done) return status;
         if (const Rc rc = order_.running.empty() ? openBackup(line) : openRunning(); rc.failed()) {

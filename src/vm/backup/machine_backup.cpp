@@ -56,6 +56,7 @@ public:
     Rc run() {
         const BackupSummary summary(backup_);
         Rc rc = checkName();
+        if (rc.ok()) rc = logIn();
         if (rc.ok() && machine_.isTemplate && !options_->vmEnableTemplateBackups)
             rc = tell(VmMessageKind::warning, 2045, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) {
@@ -131,6 +132,8 @@ private:
         if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, &lowestAddress_);
             rc.failed())
             return rc;
+        options.datacenterName = toUtf8(machine_.datacenter.view());
+        options.hostName = toUtf8(machine_.hostSystem.view());
         options.devices.eachDisk([&](visdkVirtualDevice& device) {
             for (const SnapshotDisk& disk : snapshot_.disks()) {
                 if (device.label() != toUtf8(diskName(disk.number))) continue;
@@ -167,6 +170,13 @@ private:
         if (backup_.vmName.empty()) return rc::nameMissing;
         if (backup_.vmName.find_first_of(notInMachineNames) == std::u16string::npos) return rc::success;
         return tell(VmMessageKind::error, 9117, rc::vmBackupFailed, backup_.vmName, notInMachineNames);
+    }
+
+    // The host's service may have begun anew since the last machine.
+    Rc logIn() {
+        const Rc rc = visdk()->visdkLogin(vimP(), options_->vmcUser, options_->vmcPw);
+        return rc.ok() ? rc
+                       : tell(VmMessageKind::error, 24453, rc, toUtf16(visdk()->visdkGetLastSOAPError()));
     }
 
     // Nobody writes to a template: it is sent whole, and once for each state of its settings.

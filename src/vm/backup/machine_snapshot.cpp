@@ -204,6 +204,7 @@ Rc MachineSnapshot::vmVddkFullVMCloseVMDKs() {
         });
     if (!snapshot_) return rc::success;
     const InstrInterval timed(InstrCategory::vmSnapshot);
+    (void)visdk()->visdkLogin(vimP(), options_.vmcUser, options_.vmcPw);  // hours may have gone by
     return visdk()->visdkRemoveVmSnapshot(vimP(), std::exchange(snapshot_, nullptr), true);
 }
 

@@ -9,6 +9,7 @@
 #include "platform/text/text.h"
 #include "reduction/digest.h"
 #include "vm/described/codes.h"
+#include "vm/machine/descriptor.h"
 #include "vm/machine/descriptor_text.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
@@ -16,9 +17,7 @@
 namespace zar {
 namespace {
 
-constexpr std::string_view envelope = "Envelope", machineSection = "VirtualSystem",
-                           clusterElement = "krv:InFailoverCluster", diskSection = "DiskSection",
-                           hardwareSection = "VirtualHardwareSection";
+constexpr std::string_view envelope = "Envelope", clusterElement = "krv:InFailoverCluster";
 
 // A property as it stands in descriptions; empty ones don't.
 std::vector<std::string> textsOf(const ManagementValue& value) {
@@ -104,49 +103,32 @@ void readDisk(OvfReader& in, DescribedDisk& disk) {
 
 }  // namespace
 
+// Of what other machines have besides, down to the OperatingSystemSection, nothing is known here.
 std::string descriptionText(const MachineDescription& machine) {
-    OvfWriter out;
-    out.storeNextOvfLine(0, ovfDeclaration);
-    out.storeNextOvfLine(0, ovfEnvelope);
-    out.open(2, "References");
+    ReadySections own;
     for (const DescribedDisk& disk : machine.disks) {
-        std::string file = OVFFile{disk.settings.fileId, disk.settings.href}.toXML();
-        file.pop_back();
-        out.storeNextOvfLine(0, file);
+        own.references += OVFFile{disk.settings.fileId, disk.settings.href}.toXML();
+        own.disks += disk.settings.diskToXML(disk.number);
     }
-    out.close(2, "References");
-    out.open(2, diskSection);
-    std::string text = out.take();
-    for (const DescribedDisk& disk : machine.disks) text += disk.settings.diskToXML(disk.number);
-    const std::string name = ovfXmlEscape(machine.name);
-    out.close(2, diskSection);
-    out.open(2, "NetworkSection");
-    out.close(2, "NetworkSection");
-    out.storeNextOvfLine(2, '<' + std::string(machineSection) + " ovf:id=\"" + name + "\">");
-    out.element(4, "Info", "A virtual machine");
-    out.element(4, "Name", name);
-    out.element(4, "krv:HostName", ovfXmlEscape(machine.host));
-    out.element(4, "krv:VmPathName", ovfXmlEscape(machine.configuration));
-    out.element(4, "krv:Uuid", machine.id);
-    out.element(4, clusterElement, machine.isClustered);
-    out.open(4, hardwareSection);
-    out.element(6, "Info", "Virtual hardware requirements");
-    text += out.take();
-    for (const std::string& device : machine.hardware) text += device + "\n";
-    out.close(4, hardwareSection);
-    out.close(2, machineSection);
-    out.close(0, envelope);
-    return text + out.take();
+    for (const std::string& device : machine.hardware) own.hardware += device + "\n";
+    visdkVmDeviceOptions options;
+    options.name = machine.name;
+    options.hostName = machine.host;
+    options.vmPathName = machine.configuration;
+    options.uuid = machine.id;
+    options.inFailoverCluster = machine.isClustered;
+    std::string text;
+    return ovfPutConfiguration(options, text, &own).ok() ? text : std::string();
 }
 
 bool readDescription(std::string_view text, MachineDescription& machine) {
     machine = {};
     std::vector<std::pair<std::string, std::string>> files;
-    bool isWhole = false;
+    bool isWhole = false, isRaw = false;
     OvfReader in(text);
     while (in.getNextOvfLine()) {
         const auto read = [&](std::string_view tag, std::string& value) {
-            if (in.tag() == tag) value = ovfXmlUnescape(in.value().value_or(std::string_view()));
+            if (in.tag() == tag) value = in.value().value_or(std::string_view());
         };
         if (in.tag() == "ovf:File")
             files.emplace_back(ovfXmlUnescape(in.attribute("ovf:id").value_or(std::string_view())),
@@ -158,8 +140,12 @@ bool readDescription(std::string_view text, MachineDescription& machine) {
         read("krv:HostName", machine.host);
         read("krv:VmPathName", machine.configuration);
         if (in.tag() == clusterElement) machine.isClustered = in.value() == "true";
+        isRaw = isRaw || in.tag() == "krv:VmTemplate";
         isWhole = isWhole || in.closes(envelope);
     }
+    if (!isRaw)  // earlier versions escaped these, and wrote fewer elements
+        for (std::string* const value : {&machine.name, &machine.host, &machine.configuration})
+            *value = ovfXmlUnescape(*value);
     for (DescribedDisk& disk : machine.disks) {
         const auto file =
             std::ranges::find(files, disk.settings.fileId, [](const auto& each) { return each.first; });

@@ -3,9 +3,9 @@
 #include "base/codes.h"
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/test_disks.h"
+#include "vm/described/new_folder.h"
 #include "vm/exported/chain_reader.h"
 #include "vm/exported/description.h"
-#include "vm/described/new_folder.h"
 
 namespace zar {
 namespace {
@@ -47,7 +47,7 @@ TEST(ChainReader, onlyNewFilesHaveChanged) {
 
 TEST(MachineDescription, readsBackAsItWas) {
     MachineDescription machine;
-    machine.name = "a <b> & \"c\"";
+    machine.name = "a <b> & \"c\" &amp; d";
     machine.id = "0a0b0c0d-1111-2222-3333-444455556666";
     machine.configuration = "Virtual Machines\\x.vmcx";
     DescribedDisk& disk = machine.disks.emplace_back();
@@ -67,6 +67,10 @@ TEST(MachineDescription, readsBackAsItWas) {
     ASSERT_TRUE(readDescription(text, back));
     EXPECT_EQ(back.name, machine.name);
     EXPECT_EQ(back.configuration, machine.configuration);
+    for (const char* const always : {"<krv:DataCenterName>", "<krv:InstanceUuid>", "<krv:MemoryAllocation>",
+                                     "<krv:Flags>", "<krv:DefaultPowerOps>", "<krv:Tools>",
+                                     "<back:BootOptions>", "<krv:ExtraConfig>", "<OperatingSystemSection "})
+        EXPECT_NE(text.find(always), text.npos) << always;
     ASSERT_EQ(back.disks.size(), 1u);
     const CIM_StorageAllocationSettingData& settings = back.disks[0].settings;
     EXPECT_EQ(back.disks[0].number, 7u);

@@ -7,6 +7,8 @@
 #include <array>
 #include <map>
 #include <memory>
+#include <set>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -152,6 +154,12 @@ private:
                                                [&](const char* end) { return name == candidate + end; });
                 };
                 if (const auto its = std::ranges::find_if(taken, isIts); its != taken.end()) {
+                    if (request_.there == FilesThere::stay) {
+                        for (const char* const end : endsOfDatabase) leftOut_.insert(place + end);
+                        result_.kept.push_back(base_ + *its);
+                        waiting.erase(place);
+                        continue;
+                    }
                     firstTaken.emplace(place, *its);
                     continue;
                 }
@@ -190,6 +198,7 @@ private:
                 return failureOf(disk.get());
             const std::string path = archive_entry_pathname(entry.get());
             std::string place = name + path.substr(std::min(source.size(), path.size()));
+            if (leftOut_.contains(place)) continue;
             if (const auto other = otherPlaces_.find(place); other != otherPlaces_.end())
                 place = other->second;
             archive_entry_set_pathname(entry.get(), place.c_str());
@@ -225,6 +234,15 @@ private:
     Rc settle() {
         std::vector<UnsettledFile> unsettled;
         Rc rc = way_.settle(unsettled);
+        if (request_.there == FilesThere::giveWay && rc.ok()) {
+            const std::vector<UnsettledFile> all = std::exchange(unsettled, {});
+            rc = way_.replace(all, unsettled);
+        }
+        if (request_.there == FilesThere::stay)
+            std::erase_if(unsettled, [this](const UnsettledFile& file) {
+                if (file.taken) result_.kept.push_back(base_ + file.name);
+                return file.taken;
+            });
         std::map<std::string, std::string> firstNames;  // by key
         for (const UnsettledFile& file : unsettled) firstNames[file.key] = file.name;
         for (unsigned number = 0; rc.ok() && !unsettled.empty(); ++number) {
@@ -272,6 +290,7 @@ private:
     std::string base_;                    // with a slash at its end
     std::map<std::string, Added> added_;  // by name below it
     std::map<std::string, std::string> otherPlaces_;
+    std::set<std::string> leftOut_;  // databases that stay as they are there, with their logs
     bool isDatabase_ = false;
 };
 
@@ -354,6 +373,10 @@ std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std:
         lines.push_back(
             "  " + result.drive + result.beside[i].first +
             " was there already. The one from the backup is beside it: " + result.beside[i].second);
+    for (std::size_t i = 0; i < result.kept.size() && i < shownAtMost; ++i)
+        lines.push_back("  " + result.drive + result.kept[i] + " was there already, and stays as it is.");
+    if (result.kept.size() > shownAtMost)
+        lines.push_back("  ... and " + std::to_string(result.kept.size() - shownAtMost) + " more that stay");
     if (result.beside.size() > shownAtMost)
         lines.push_back("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
     list(result.logs, " came as well: the last changes of the database are in it.", " more came as well");

@@ -1,5 +1,6 @@
 // Files from a machine's backup, which is seen as a folder here, go back into that machine while it runs.
-// What is there is never overwritten: the file from the backup comes beside it, with its date in the name.
+// What is there is not overwritten, unless somebody asks for it: the file from the backup comes beside it,
+// with its date in the name.
 #pragma once
 
 #include <cstdint>
@@ -30,15 +31,24 @@ bool isDrive(const vmFileLevelRestoreVolumeData& volume);
 // Where the machine has it; "C:/Users/anna" in a Windows one.
 Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& source, std::string& place);
 
+// What becomes of files that are there already; the numbers travel.
+enum class FilesThere : std::uint16_t {
+    stayBeside = 0,
+    giveWay = 1,  // but for databases, which somebody may have open
+    stay = 2,     // and nothing comes beside them
+};
+
 struct FilesBackRequest {
     std::string source;            // an absolute Linux path below the mount
     std::string destination = {};  // in the machine; with a slash at its end a folder that it comes into
     std::string top = {};          // folders above the source, up to this one, lend theirs what they are
+    FilesThere there = FilesThere::stayBeside;
 };
 
 struct FilesBackResult {
     std::uint64_t files = 0, bytes = 0;                       // folders are no files
     std::vector<std::pair<std::string, std::string>> beside;  // what was there, and its new neighbour
+    std::vector<std::string> kept;                            // what stayed as it was, without a neighbour
     std::vector<std::string> logs;                            // that came with the database that was named
     std::vector<std::string> failed;                          // places where nothing could be put
     std::uint64_t filesFailed = 0;                            // in all of these

@@ -181,6 +181,21 @@ Rc NetworkWay::settleAs(std::span<const UnsettledFile> files, std::vector<Unsett
     return {};
 }
 
+// What was there waits in our own folder until the other has its place, and goes with it in the end.
+Rc NetworkWay::replace(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
+    for (const UnsettledFile& file : files) {
+        const std::size_t index = std::stoul(file.key);
+        const std::string there = base_ + file.name, before = folder_ + ".before-" + file.key;
+        const bool isFile = file.taken && !items_.at(index).isFolder && kindOf(there) == Kind::file;
+        if (isFile && move(there, before, false)) {
+            if (put(items_[index], index, file.name)) continue;
+            if (!move(before, there, false)) return rc::writeFailed;
+        }
+        unsettled.push_back(file);
+    }
+    return {};
+}
+
 void NetworkWay::end() {
     if (!folder_.empty()) removeAll(folder_.substr(0, folder_.size() - 1));
     folder_.clear();

@@ -41,6 +41,11 @@ public:
     virtual Rc settle(std::vector<UnsettledFile>& unsettled) = 0;
     // Once more, by the names that these have now.
     virtual Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) = 0;
+    // In the place of what is there. Ways that can't do that leave all of them unsettled.
+    virtual Rc replace(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
+        unsettled.assign(files.begin(), files.end());
+        return {};
+    }
     // What still waits there is removed.
     virtual void end() = 0;
     // Else each name brings its own content.
@@ -65,6 +70,7 @@ public:
     Rc add(archive_entry* entry, archive* source) override;
     Rc settle(std::vector<UnsettledFile>& unsettled) override;
     Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override;
+    Rc replace(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override;
     void end() override;
     bool knowsHardLinks() const override { return false; }
 

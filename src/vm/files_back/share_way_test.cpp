@@ -118,7 +118,8 @@ private:
 class IntoWindows : public testing::Test {
 protected:
     fs::path folder() const { return machine_.folder(); }
-    Rc copy(const std::string& source, const std::string& typed, FilesBackResult& result) {
+    Rc copy(const std::string& source, const std::string& typed, FilesBackResult& result,
+            FilesThere there = FilesThere::stayBeside) {
         char drive = 0;
         std::string place;
         if (!splitDrivePath(typed, drive, place)) return rc::invalidParameter;
@@ -127,13 +128,38 @@ protected:
         const StoredLogin login{u"SALES\\anna", Secret(std::string_view("right"))};
         if (const Rc rc = connectVmGuestWindows("pc", drive, login, share, error); rc.failed()) return rc;
         ShareWay way(*share);
-        return bringFilesBack(way, {.source = folder() / source, .destination = place}, {}, result);
+        return bringFilesBack(way, {.source = folder() / source, .destination = place, .there = there}, {},
+                              result);
     }
 
     TestMachine machine_;
     WindowsNetwork network_{folder() / "drive"};
     const Present<NetworkTable> present_{network_};
 };
+
+TEST_F(IntoWindows, whatIsThereGivesWayOrStaysWhenSomebodyAsksForIt) {
+    write(folder() / "backup/anna/letter.doc", "old");
+    write(folder() / "backup/anna/list", "list");
+    const std::string database = "SQLite format 3" + std::string(497, '\0');
+    write(folder() / "backup/anna/shop.db", database);
+    write(folder() / "backup/anna/shop.db-wal", "\x37\x7f\x06\x82 old");
+    const fs::path there = folder() / "drive/Users/anna";
+    const auto files = [&] { return std::distance(fs::directory_iterator(there), fs::directory_iterator()); };
+    for (const FilesThere how : {FilesThere::stay, FilesThere::giveWay}) {
+        fs::remove_all(there);
+        write(there / "letter.doc", "new");
+        write(there / "shop.db", "in use");
+        FilesBackResult result;
+        ASSERT_EQ(copy("backup/anna", "C:\\Users\\anna", result, how), Rc());
+        const bool stays = how == FilesThere::stay;
+        EXPECT_EQ(read(there / "letter.doc"), stays ? "new" : "old");
+        EXPECT_EQ(read(there / "list"), "list");
+        EXPECT_EQ(read(there / "shop.db"), "in use");
+        EXPECT_FALSE(fs::exists(there / "shop.db-wal"));  // it would be played into the one that is there
+        EXPECT_EQ(result.kept.size(), stays ? 2u : 0u);
+        EXPECT_EQ(files(), stays ? 3 : 5);  // a database that may be open has a neighbour, with its log
+    }
+}
 
 TEST_F(IntoWindows, nothingIsOverwrittenAndNothingWaitsThere) {
     write(folder() / "backup/anna/letter.doc", "old");

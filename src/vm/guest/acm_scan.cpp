@@ -32,13 +32,13 @@ bool endsScan(Rc rc) {
 Rc ACM::InitVMScan(const CredentialObject* credentials) {
     traceOn_ = zar::traceOn(TR_VMSCAN);
     isScan_ = true;
+    if (const Rc rc = checkScanned(); rc.failed()) return rc;
     Secret password;
     std::string user;
     if (const Rc rc = findScanLogin(credentials, user, password); rc.failed()) {
         guestUnusable_ = true;
         return rc;
     }
-    if (const Rc rc = checkScanned(); rc.failed()) return rc;
     guest_ = tools_.makeGuest(machine_.vmMoRefP, user, password);
     marksGuest_ = tools_.makeGuest(machine_.vmMoRefP, user, password);
     Rc rc = CheckVMScanSupportedOS();
@@ -81,7 +81,8 @@ Rc ACM::findScanLogin(const CredentialObject* credentials, std::string& user, Se
         password = login.password;
         return {};
     }
-    return onRing(datacenter) ? rc::success : rc::loginWrong;
+    if (onRing(datacenter)) return {};
+    return credentials ? rc::loginWrong : rc::guestLoginMissing;
 }
 
 Rc ACM::checkScanned() const {

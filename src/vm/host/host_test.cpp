@@ -17,6 +17,7 @@
 #include "vm/host/machines/change_steps.h"
 #include "vm/host/machines/machine_text.h"
 #include "vm/model/codes.h"
+#include "vm/model/host_notes.h"
 
 namespace zar {
 namespace {
@@ -363,6 +364,55 @@ TEST(Host, makesAMachineFromADescription) {
 
     place->fileName = "[nowhere]";
     EXPECT_EQ(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, vm), rc::datastoreUnusable);
+}
+
+TEST(Host, plugsCardsIntoGroupsOfPortsAndStartsMachinesAsBefore) {
+    VimBinding* binding = nullptr;
+    ASSERT_TRUE(visdkInitInstance(&binding).ok());
+    ASSERT_TRUE(visdkGetServiceContent(binding, u"test:///default").ok()) << visdkGetLastSOAPError();
+    const Network lan(virNetworkDefineXML(
+        Host::of(binding).connection.get(),
+        "<network><name>lan</name><bridge name='lan0'/><portgroup name='sales'/></network>"));
+    ASSERT_TRUE(lan) << virGetLastErrorMessage();
+    host::Answer<host::ConfigTarget> target;
+    ASSERT_TRUE(visdkQueryConfigTarget(binding, nullptr, nullptr, target).ok());
+    ASSERT_EQ(target->distributedVirtualPortgroup.size(), 1u);
+    const std::string key = target->distributedVirtualPortgroup[0]->portgroupKey;
+
+    host::ObjectStore store;
+    host::VirtualMachineConfigSpec wanted;
+    wanted.name = store.keep(std::string("grouped"));
+    wanted.extraConfig = packed(
+        "<domain type='test'><name>grouped</name><memory>1024</memory><os><type>hvm"
+        "</type></os><devices/></domain>",
+        store);
+    auto* const card = store.make<host::VirtualVmxnet3>();
+    card->key = 4000;
+    auto* const backing = store.make<host::VirtualEthernetCardDistributedVirtualPortBackingInfo>();
+    backing->port = store.make<host::DistributedVirtualSwitchPortConnection>();
+    backing->port->portgroupKey = &key;
+    card->backing = backing;
+    wanted.deviceChange.emplace_back(store.make<host::VirtualDeviceConfigSpec>())->device = card;
+    Reference vm = nullptr;
+    ASSERT_TRUE(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, vm).ok())
+        << visdkGetLastSOAPError();
+    host::Answer<host::HostObject> config;
+    const auto settings = [&]() -> const std::vector<host::OptionValue*>& {
+        EXPECT_TRUE(visdkGetAnyTypeMoRefProp(binding, vm, "config", config).ok());
+        return host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig;
+    };
+    const std::string text = unpacked(settings());
+    EXPECT_NE(text.find("network='lan' portgroup='sales'"), text.npos) << text;
+
+    EXPECT_FALSE(host::isNoted(settings(), host::startsWithComputer));
+    host::VirtualMachineConfigSpec last;
+    auto* const note = last.extraConfig.emplace_back(store.make<host::OptionValue>());
+    note->key = host::startsWithComputer;
+    note->value = store.text("yes");
+    EXPECT_TRUE(visdkReconfigVM(binding, vm, last).ok()) << visdkGetLastSOAPError();
+    EXPECT_TRUE(host::isNoted(settings(), host::startsWithComputer));
+    EXPECT_TRUE(visdkDestroy(binding, vm).ok()) << visdkGetLastSOAPError();
+    virNetworkUndefine(lan.get());
 }
 
 }  // namespace

@@ -162,6 +162,13 @@ Rc visdkQueryConfigTarget(VimBinding* binding, Reference, Reference,
     }
     for (const std::string& name : allNetworks(host.connection.get()))
         target->network.emplace_back(store->make<host::VirtualMachineNetworkInfo>())->name = name;
+    for (const PortGroup& group : allPortGroups(host.connection.get())) {
+        auto* const known = target->distributedVirtualPortgroup.emplace_back(
+            store->make<host::DistributedVirtualPortgroupInfo>());
+        known->switchName = known->switchUuid = group.network;
+        known->portgroupName = group.name;
+        known->portgroupKey = group.key();
+    }
     answer = host::answer(store, target);
     return {};
 }

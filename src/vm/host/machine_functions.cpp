@@ -27,6 +27,7 @@
 #include "vm/host/machines/machine_text.h"
 #include "vm/host/services.h"
 #include "vm/model/codes.h"
+#include "vm/model/host_notes.h"
 
 namespace zar {
 namespace {
@@ -91,7 +92,8 @@ public:
             virConnect* const connection = host_.connection.get();
             Rc rc = disk.encryption ? makeEnciphered(connection, disk.datastore, disk.file, disk.format,
                                                      disk.size, disk.encryption)
-                                    : makeDisk(connection, disk.datastore, disk.file, disk.format, disk.size);
+                                    : makeDisk(connection, disk.datastore, disk.file, disk.format, disk.size,
+                                               disk.layout);
             if (rc.ok()) rc = noteMade(connection, disk.file);
             if (rc.failed()) return rc;
         }
@@ -174,7 +176,10 @@ private:
         for (const char* const element : {"seclabel", "reservations", "encryption"})
             source.add(before[element]);
         before.remove();
-        disks_.push_back({*datastore, file, format, size, encryptionOf(node)});
+        const auto* const flat = host::as<host::VirtualDiskFlatVer2BackingInfo>(disk.backing);
+        const bool isThick = flat && flat->eagerlyScrub && *flat->eagerlyScrub;
+        disks_.push_back(
+            {*datastore, file, format, size, encryptionOf(node), isThick ? Layout::thick : Layout::now});
         return {};
     }
 
@@ -220,7 +225,13 @@ private:
 
     void connect(XmlNode node, const host::VirtualEthernetCard& card) const {
         const auto* const backing = host::as<host::VirtualDeviceDeviceBackingInfo>(card.backing);
-        const std::string name = backing ? backing->deviceName : "", type = node.get("type");
+        const auto* const inGroup =
+            host::as<host::VirtualEthernetCardDistributedVirtualPortBackingInfo>(card.backing);
+        const PortGroup group =
+            inGroup && inGroup->port && inGroup->port->portgroupKey
+                ? PortGroup::ofKey(*inGroup->port->portgroupKey)
+                : PortGroup{backing ? backing->deviceName : "", node["source"].get("portgroup")};
+        const std::string name = group.network, type = node.get("type");
         XmlNode source = node["source"];
         const auto kind = kindOfNetwork(host_.connection.get(), name);
         if (!kind && (!name.empty() || type.empty())) {
@@ -228,10 +239,12 @@ private:
             removeAllOfNetwork(node);
             node.set("type", "user");
             if (!name.empty()) node.made("link").set("state", "down");
-        } else if (kind && (type.empty() || source.get(kind->source) != name)) {
+        } else if (kind && (type.empty() || source.get(kind->source) != name ||
+                            source.get("portgroup") != group.name)) {
             source.remove();
             if (type != kind->type) removeAllOfNetwork(node);
-            node.set("type", kind->type).add("source").set(kind->source, name);
+            source = node.set("type", kind->type).add("source").set(kind->source, name);
+            if (inGroup) source.set("portgroup", group.name);
         }
         if (const std::string mac = node["mac"].get("address"); !mac.empty() && others_.macs.contains(mac))
             node["mac"].remove();  // libvirt finds another
@@ -370,6 +383,7 @@ private:
         std::string file, format;
         std::uint64_t size = 0;
         XmlNode encryption;  // none for a plain one
+        Layout layout = Layout::now;
     };
     std::vector<NewFile> disks_;
 };
@@ -513,7 +527,11 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
                                 : isRenewed                  ? name
                                                              : newName;
     if (between != name && virDomainRename(domain.get(), between.c_str(), 0) < 0) return failure();
-    if (!Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str()))) return failure();
+    const Domain defined(virDomainDefineXML(host.connection.get(), tree.text().c_str()));
+    if (!defined) return failure();
+    if (host::isNoted(wanted.extraConfig, host::startsWithComputer) &&
+        virDomainSetAutostart(defined.get(), 1) < 0)
+        return failure();
     return !isRenewed || virDomainUndefineFlags(domain.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) == 0
                ? Rc()
                : done(virDomainUndefine(domain.get()));

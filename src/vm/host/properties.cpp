@@ -9,6 +9,7 @@
 #include "vm/host/machines/host_things.h"
 #include "vm/host/machines/machine_text.h"
 #include "vm/host/machines/moment.h"
+#include "vm/model/host_notes.h"
 
 namespace zar {
 namespace {
@@ -52,11 +53,14 @@ private:
         host::VirtualMachineConfigInfo* const info = configurationOf(source_, store_);
         info->extraConfig = packed(text_, store_);
         HostThings::remember(source_.xml);
-        if (source_.xml["devices"]["tpm"]["backend"].get("type") == "emulator") {
+        const auto note = [&](const char* key) {
             auto* const setting = info->extraConfig.emplace_back(store_.make<host::OptionValue>());
-            setting->key = host::ownTpm;
+            setting->key = key;
             setting->value = store_.text("yes");
-        }
+        };
+        if (source_.xml["devices"]["tpm"]["backend"].get("type") == "emulator") note(host::ownTpm);
+        if (int starts = 0; virDomainGetAutostart(domain_.get(), &starts) == 0 && starts)
+            note(host::startsWithComputer);
         return info;
     }
 

@@ -64,13 +64,22 @@ Rc InstantRestoreList::forget(const InstantRestoreDataSet& record) {
     return rc.ok() ? rc : rc::listUnusable;
 }
 
-std::map<std::string, std::string> machinesOnBackups() {
+std::map<std::string, InstantRestoreDataSet> machinesOnBackups() {
     InstantRestoreList list;
-    std::map<std::string, std::string> machines;
+    std::map<std::string, InstantRestoreDataSet> machines;
     if (list.read().ok())
-        for (const InstantRestoreDataSet& record : list.records())
-            machines[record.VMUUID] = record.BackupDate;
+        for (const InstantRestoreDataSet& record : list.records()) machines[record.VMUUID] = record;
     return machines;
+}
+
+std::string_view restoreTypeName(const InstantRestoreDataSet& record) {
+    return record.RestoreType == record.lookedAt ? "INSTANTACCESS" : "INSTANTRESTORE";
+}
+
+std::string moveText(const InstantRestoreDataSet& record) {
+    if (record.RestoreType == record.lookedAt) return "stays on its backup";
+    return record.TaskName.empty() ? "does not move yet"
+                                   : "moves to its own disks, " + std::to_string(record.TaskState) + " %";
 }
 
 }  // namespace zar

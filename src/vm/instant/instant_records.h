@@ -26,7 +26,8 @@ struct InstantRestoreDataSet {
     std::string VMUUID;
     DateAndTime TimeStamp;
     std::string iSCSIinitiatorName, HBAName, iSCSIserverAddress;
-    std::string TaskName;  // of the host, which moves its disks
+    std::string TaskName;         // of the host, which moves its disks
+    std::uint32_t TaskState = 0;  // how much of them has moved, in percent
     std::vector<vmFileLevelRestoreDiskData> Disks;
     std::string TargetDatastore;               // empty: where its disks are now
     std::vector<InstantRestoreText> Changes;   // files with what it writes until it has moved
@@ -43,6 +44,7 @@ struct InstantRestoreDataSet {
         field("BackupDate", BackupDate);
         field("Settings", "Setting", Settings);
         field("Replaced", "File", Replaced);
+        field("TaskState", TaskState);
     }
 };
 
@@ -69,7 +71,10 @@ private:
     RecordFile<InstantRestoreDataSet> file_;
 };
 
-// Those that still need a backup, by their UUIDs, with its date.
-std::map<std::string, std::string> machinesOnBackups();
+// Those that still need a backup, by their UUIDs.
+std::map<std::string, InstantRestoreDataSet> machinesOnBackups();
+// As VMRESTORETYPE calls it, and whether it moves to disks of its own: "moving, 40 %".
+std::string_view restoreTypeName(const InstantRestoreDataSet& record);
+std::string moveText(const InstantRestoreDataSet& record);
 
 }  // namespace zar

@@ -26,11 +26,6 @@
 
 namespace zar {
 
-bool takesRoomAtOnce(const clientOptions& options) {
-    return options.vmDiskProvision == VmDiskProvision::thick &&
-           options.setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
-}
-
 MountTarget targetOf(const InstantRestoreDataSet& record, const vmFileLevelRestoreDiskData& target) {
     MountTarget wanted{target, toUtf16(record.OriginalMachineName), dateOfAgent(record.BackupDate), {}, true};
     for (const InstantRestoreText& setting : record.Settings)
@@ -149,7 +144,7 @@ Rc MachineMove::move() {
             return {};
         }
         if (state == host::taskState::error) return rc::moveFailed;
-        if (info) noteTask(info->key);
+        if (info) noteTask(info->key, static_cast<std::uint32_t>(info->progress ? *info->progress : 0));
         news_.progress(nlMsgText(24754, info && info->progress ? *info->progress : 0));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) {
             const Rc rc = visdk()->visdkCancelTask(vimP(), task);
@@ -159,10 +154,11 @@ Rc MachineMove::move() {
     }
 }
 
-// For people who look for it with the host's own tools.
-void MachineMove::noteTask(const std::string& key) {
-    if (record_.TaskName == key) return;
+// For people who look for it with the host's own tools, or ask how far it is.
+void MachineMove::noteTask(const std::string& key, std::uint32_t percent) {
+    if (record_.TaskName == key && record_.TaskState == percent) return;
     record_.TaskName = key;
+    record_.TaskState = percent;
     (void)list_.save(record_);
 }
 

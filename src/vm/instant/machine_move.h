@@ -28,9 +28,6 @@ struct InstantNews {
     std::function<bool()> mayRemove = {};      // one that was to stay, or that nobody has asked to remove
 };
 
-// Disks grow with what is written to them, unless people want their room taken at once.
-bool takesRoomAtOnce(const clientOptions& options);
-
 // One of its targets. The server keeps the backup until it is let go.
 MountTarget targetOf(const InstantRestoreDataSet& record, const vmFileLevelRestoreDiskData& target);
 
@@ -47,7 +44,7 @@ private:
     Rc find();
     Rc waitForGuest();
     Rc move();
-    void noteTask(const std::string& key);
+    void noteTask(const std::string& key, std::uint32_t percent);
     void tellMove(const host::TaskInfo* task);
     Rc obey(StopWish wish);
     Rc notMoved() const;

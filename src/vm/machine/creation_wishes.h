@@ -7,7 +7,8 @@
 namespace zar {
 
 struct CreationWishes {
-    bool onlyWhole = false;  // nothing is made when the host refuses any of it
+    bool onlyWhole = false;        // nothing is made when the host refuses any of it
+    bool takesRoomAtOnce = false;  // all of a disk's
     // Disks on whole disks of the host become files.
     bool noPhysicalMappings = false, noVirtualMappings = false;
     // For cards whose place in the network is missing here.

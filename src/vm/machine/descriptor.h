@@ -21,8 +21,14 @@
 
 namespace zar {
 
+// What a host of another kind says of a machine's devices in lines of its own; it takes the place of theirs.
+struct ReadySections {
+    std::string references, disks, hardware;
+};
+
 // rc::noMemory without memory for all of it.
-Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text);
+Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text,
+                       const ReadySections* ready = nullptr);
 
 // -1 when the text ends too early; what was read until then is there.
 Rc ovfGetConfiguration(std::string_view text, visdkVmDeviceOptions& options);

@@ -21,6 +21,7 @@ constexpr int deviceOrder[] = {2,  3,  4,  5,  6,  7,  8,  10, 11, 12, 13, 40, 2
 
 class Writer {
 public:
+    explicit Writer(const ReadySections* ready) : ready_(ready) {}
     std::string write(const visdkVmDeviceOptions& options);
 
 private:
@@ -77,23 +78,34 @@ private:
         out_.element(8, "back:bootOrderDevice", name);
         out_.element(8, "back:bootOrderKey", key);
     }
+    void addReady(std::string ReadySections::*section) {
+        if (!ready_) return;
+        text_ += out_.take();
+        text_ += ready_->*section;
+    }
     void ifAny(std::string_view tag, const std::string& value) {
         if (!value.empty()) out_.element(4, tag, value);
     }
 
+    const ReadySections* ready_;
+    std::string text_;  // as far as it is whole
     OvfWriter out_;
 };
 
 std::string Writer::write(const visdkVmDeviceOptions& options) {
     out_.storeNextOvfLine(0, ovfDeclaration);
     out_.storeNextOvfLine(0, ovfEnvelope);
-    for (const std::string_view section : {"References"sv, "DiskSection"sv, "NetworkSection"sv}) {
-        out_.open(2, section);
-        out_.close(2, section);
-    }
+    const auto section = [&](std::string_view tag, std::string ReadySections::*lines) {
+        out_.open(2, tag);
+        if (lines) addReady(lines);
+        out_.close(2, tag);
+    };
+    section("References", &ReadySections::references);
+    section("DiskSection", &ReadySections::disks);
+    section("NetworkSection", nullptr);
     virtualSystem(options);
     out_.close(0, "Envelope");
-    return out_.take();
+    return text_ + out_.take();
 }
 
 void Writer::virtualSystem(const visdkVmDeviceOptions& options) {
@@ -110,8 +122,9 @@ void Writer::virtualSystem(const visdkVmDeviceOptions& options) {
         for (visdkCustomAttribute& attribute : *attributes)
             for (std::optional<std::string>* const text : {&attribute.name, &attribute.value})
                 if (*text) *text = ovfXmlEscape(**text);
-        list("krv:ArrayOfCustomAttributes", "krv:CustomAttribute", *attributes,
-             [](const visdkCustomAttribute& attribute) -> auto& { return attribute; });
+        list(
+            "krv:ArrayOfCustomAttributes", "krv:CustomAttribute", *attributes,
+            [](const visdkCustomAttribute& attribute) -> auto& { return attribute; });
     }
     ifAny("krv:ChangeVersion", options.changeVersion);
     ifAny("krv:FolderPath", options.folderPath);
@@ -121,8 +134,10 @@ void Writer::virtualSystem(const visdkVmDeviceOptions& options) {
     blocks(options.settings);
     settings(4, options.settings);
     out_.emptyLine();
-    list("krv:ArrayOfCpuFeatureMasks", "krv:CpuFeatureMask", options.settings.cpuFeatureMask,
-         [](const auto* change) -> auto& { return *change->info; });
+    if (const auto& masks = options.settings.cpuFeatureMask; !masks.empty())
+        list(
+            "krv:ArrayOfCpuFeatureMasks", "krv:CpuFeatureMask", masks,
+            [](const auto* change) -> auto& { return *change->info; });
     if (const auto* affinity = options.settings.cpuAffinity) {
         std::string processors;
         for (const std::int32_t one : affinity->affinitySet) processors += std::to_string(one) + ',';
@@ -201,6 +216,11 @@ void Writer::operatingSystem(const visdkVmDeviceOptions& options) {
 void Writer::hardware(const visdkVmDeviceOptions& options) {
     out_.open(4, "VirtualHardwareSection");
     out_.element(6, "Info", "Virtual hardware requirements");
+    if (ready_) {
+        addReady(&ReadySections::hardware);
+        out_.close(4, "VirtualHardwareSection");
+        return;
+    }
     out_.open(6, "System");
     out_.element(8, "vssd:ElementName", "Virtual Hardware Family");
     out_.element(8, "vssd:InstanceID", "0");
@@ -246,9 +266,9 @@ void Writer::ovfStoreDevice(const visdkVirtualDevice& device) {
 
 }  // namespace
 
-Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text) {
+Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text, const ReadySections* ready) {
     try {
-        text = Writer().write(options);
+        text = Writer(ready).write(options);
         return {};
     } catch (const std::bad_alloc&) {
         return rc::noMemory;

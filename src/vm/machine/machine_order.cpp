@@ -149,7 +149,10 @@ Rc MachineOrder::addVMDKDevice(visdkVirtualDevice& disk, Reference datacenter) {
     // It is shown to the machine as a disk of the network, and is no file yet.
     if (options_.instantRestore && !disk.diskStatus && disk.backupExists) return {};
     auto* const backing = as<VirtualDiskFlatVer2BackingInfo>(disk.device->backing);
-    if (testFlag(TEST_VMRESTORE_FORCE_THICK)) backing->thinProvisioned = store_.keep(false);
+    if (wishes_.takesRoomAtOnce || testFlag(TEST_VMRESTORE_FORCE_THICK)) {
+        backing->thinProvisioned = store_.keep(false);
+        backing->eagerlyScrub = store_.keep(true);
+    }
     if (testFlag(TEST_VMRESTORE_FORCE_THIN)) {
         backing->thinProvisioned = store_.keep(true);
         backing->eagerlyScrub = store_.keep(false);
@@ -308,18 +311,6 @@ void MachineOrder::addCards() {
 
 void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
     const auto& groups = target_.distributedVirtualPortgroup;
-    if (groups.empty()) {
-        if (wishes_.defaultNetwork.empty()) {
-            nlPrintf(1789);
-            return;
-        }
-        // The same card on a plain network.
-        auto* const backing = store_.make<VirtualEthernetCardNetworkBackingInfo>();
-        backing->deviceName = wishes_.defaultNetwork;
-        card.device->backing = backing;
-        add(card);
-        return;
-    }
     auto* const backing = as<VirtualEthernetCardDistributedVirtualPortBackingInfo>(card.device->backing);
     if (!backing || !backing->port) return;
     const std::string key = backing->port->portgroupKey ? *backing->port->portgroupKey : "";
@@ -332,7 +323,15 @@ void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
                    StriCmp(group->portgroupName, wishes_.defaultPortGroup) == 0;
         });
     if (found == groups.end()) {
-        if (!key.empty()) nlPrintf(1788, card.label());
+        // The same card on a plain network, or not plugged in.
+        auto* const plain = store_.make<VirtualEthernetCardNetworkBackingInfo>();
+        plain->deviceName = wishes_.defaultNetwork;
+        if (plain->deviceName.empty()) {
+            plain->deviceName = key + '/';
+            groups.empty() ? nlPrintf(1789, card.label()) : nlPrintf(1788, card.label());
+        }
+        card.device->backing = plain;
+        add(card);
         return;
     }
     auto* const port = store_.make<DistributedVirtualSwitchPortConnection>();

@@ -16,6 +16,7 @@
 #include "vm/machine/disk_removal.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
+#include "vm/model/host_notes.h"
 
 namespace zar {
 namespace {
@@ -30,6 +31,7 @@ std::string textOf(const MachineIdentity& identity) {
     for (const auto& [key, address] : identity.addresses)
         text += "card " + std::to_string(key) + ' ' + address + '\n';
     if (identity.keepsReplaced) text += "kept\n";
+    if (identity.startsWithComputer) text += "starts\n";
     return text;
 }
 std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
@@ -49,7 +51,8 @@ std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
             auto& [key, address] = identity.addresses.emplace_back();
             text >> key >> address;
         } else {
-            identity.keepsReplaced = word == "kept";
+            identity.keepsReplaced |= word == "kept";
+            identity.startsWithComputer |= word == "starts";
         }
     }
     return identity;
@@ -138,6 +141,11 @@ Rc takePlace(Reference vm, const MachineIdentity& identity) {
         card->key = key;
         card->macAddress = &address;
         last.deviceChange.emplace_back(store.make<host::VirtualDeviceConfigSpec>())->device = card;
+    }
+    if (identity.startsWithComputer) {
+        auto* const setting = last.extraConfig.emplace_back(store.make<host::OptionValue>());
+        setting->key = host::startsWithComputer;
+        setting->value = store.text("yes");
     }
     return visdk()->visdkReconfigVM(vimP(), vm, last);
 }

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <map>
 #include <optional>
+#include <ranges>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
@@ -95,6 +96,7 @@ private:
 
     Rc begin();
     Rc planDisks();
+    Rc connect(OpenConnection& connection, Reference vm) const;
     Rc restoreDisks(Reference vm);
     Rc restoreFirmware(NewMachine& machine);
     void finish(NewMachine& machine);
@@ -135,7 +137,10 @@ Rc Run::begin() {
 // All that is needed must be there before anything is made.
 Rc Run::planDisks() {
     Rc result;
+    const auto* const wanted = spec_.extras.find<WantedDisks>();
+    bool isComplete = wanted && !wanted->words.empty();  // nobody wants one
     description_.devices.eachDisk([&](const visdkVirtualDevice& disk) {
+        isComplete = false;
         const DiskRestoreData* const data =
             backup_.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
         if (result.failed()) return;
@@ -150,7 +155,8 @@ Rc Run::planDisks() {
         }
         result = plans_[data->diskNumber].read(api_, backup_, *data);
     });
-    if (result.ok() && plans_.empty() && !backup_.disks.empty()) result = rc::backupIncomplete;
+    isComplete = isComplete || !plans_.empty() || backup_.disks.empty();
+    if (result.ok() && !isComplete) result = rc::backupIncomplete;
     if (result == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
     return result;
 }
@@ -165,10 +171,26 @@ Rc Run::restoreFirmware(NewMachine& machine) {
     return rc.ok() ? machine.UploadNvramFile(file) : rc;
 }
 
+Rc Run::connect(OpenConnection& connection, Reference vm) const {
+    const std::string wanted = asciiLower(toUtf8(options_->vmVstorTransport));
+    std::string ways;
+    bool usesStorageNetwork = wanted.empty();
+    for (const auto part : std::views::split(wanted, ':')) {
+        const std::string_view way(part.begin(), part.end());
+        const bool isStorageNetwork = way == "san";
+        usesStorageNetwork |= isStorageNetwork;
+        // A thin disk grows while it is written to, which the host has to know.
+        if (isStorageNetwork && description_.thinDiskFound && wanted != way) continue;
+        ways += (ways.empty() ? "" : ":") + std::string(way);
+    }
+    const Rc rc = connection.open(vm, ways);
+    if (rc.failed() && usesStorageNetwork && description_.vvolDatastore) nlPrintf(9914, backup_.vmName);
+    return rc;
+}
+
 Rc Run::restoreDisks(Reference vm) {
     OpenConnection connection;
-    if (const Rc rc = connection.open(vm, asciiLower(toUtf8(options_->vmVstorTransport))); rc.failed())
-        return rc;
+    if (const Rc rc = connect(connection, vm); rc.failed()) return rc;
     std::vector<VmDiskDevice> devices;
     if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, devices, nullptr); rc.failed())
         return rc;
@@ -219,6 +241,7 @@ Rc Run::renewUuid(const NewMachine& machine) {
 
 // Nothing that fails from here on costs the machine.
 void Run::finish(NewMachine& machine) {
+    (void)visdk()->visdkLogin(vimP(), options_->vmcUser, options_->vmcPw);  // hours may have gone by
     const auto warn = [this](Rc rc, const char* what) {
         if (rc.failed()) nlPrintf(24462, description_.name, what);
     };

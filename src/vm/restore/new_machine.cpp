@@ -15,6 +15,7 @@
 #include "platform/files/object_ref.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/creation.h"
 #include "vm/machine/descriptor.h"
@@ -24,6 +25,7 @@
 #include "vm/machine/work_folders.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
+#include "vm/model/host_notes.h"
 #include "vm/model/machine_folder.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/whole_files.h"
@@ -100,6 +102,11 @@ void overrideDescription(std::u16string_view machine, std::string& text) {
 }
 
 }  // namespace
+
+bool takesRoomAtOnce(const clientOptions& options) {
+    return options.vmDiskProvision == VmDiskProvision::thick &&
+           options.setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
+}
 
 void tellMissingDatastore(const std::string& name) {
     std::vector<std::string> names;  // that this computer has, for who has to choose
@@ -227,6 +234,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     wishes.defaultSwitch = toUtf8(options_.vmDefaultDvSwitch);
     wishes.defaultPortGroup = toUtf8(options_.vmDefaultDvPortGroup);
     wishes.defaultNetwork = toUtf8(options_.vmDefaultNetwork);
+    wishes.takesRoomAtOnce = takesRoomAtOnce(options_);
     wishes.onlyWhole = old_;
     const Rc rc =
         visdkCreateOrUpdateVmWithDeviceOptions(vimP(), description_, vm_, MachineOrderKind::create, wishes);
@@ -267,6 +275,9 @@ Rc NewMachine::complete() {
     identity.disks = oldDisks_;
     identity.before = oldStates_;
     identity.keepsReplaced = keepsOld();
+    // A copy beside the machine is started by who wants it.
+    identity.startsWithComputer =
+        options_.vmName.empty() && host::isNoted(description_.settings.extraConfig, host::startsWithComputer);
     if (old_) {
         if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), old_, identity.replaced); rc.failed())
             return rc;

@@ -18,6 +18,9 @@ namespace zar {
 // Says which there are.
 void tellMissingDatastore(const std::string& name);
 
+// Disks grow with what is written to them, unless people want their room taken at once.
+bool takesRoomAtOnce(const clientOptions& options);
+
 // Until it is complete it goes again with this object.
 class NewMachine {
 public:

@@ -11,6 +11,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
@@ -38,6 +39,7 @@ namespace zar {
 namespace {
 
 constexpr std::chrono::minutes betweenTries(1);  // to reach an agent that was away
+constexpr std::u16string_view agentPipe = u"\\\\.\\pipe\\lanfree";
 
 constexpr std::uint32_t inserts[] = {verb::BackIns::code,     verb::BackInsEnhanced::code,
                                      verb::BackInsNorm::code, verb::BackInsNormEnhanced::code,
@@ -50,8 +52,7 @@ constexpr std::uint32_t objRtrvPartial = 0x49, migrRtrv = 0x37, migrRtrvPartial 
 constexpr std::uint32_t retrieves[] = {verb::ObjRtrv::code, verb::ObjRtrvEnhanced::code, objRtrvPartial,
                                        migrRtrv, migrRtrvPartial};
 // Of the server alone, whatever transaction is open.
-constexpr std::uint32_t ofServer[] = {verb::Ping::code, verb::TimeQry::code, verb::EventLog::code,
-                                      verb::ProxyNodeEnd::code};
+constexpr std::uint32_t ofServer[] = {verb::TimeQry::code, verb::EventLog::code, verb::ProxyNodeEnd::code};
 
 // After these the client speaks next, or leaves.
 constexpr std::uint32_t verdicts[] = {verb::SignOnResp::code, verb::AuthResult::code,
@@ -121,9 +122,10 @@ private:
         ending_ = true;
         client_.line().abort();  // somebody may still have something for it
         closeAgent();
-        server_.abort();
+        serverLine().abort();
         fromServer_.join();
         (void)server_.close();
+        serverAgain_.reset();
         const auto trace = [](const char* who, const Traffic& with) {
             ZAR_TRACE(TR_SESSION,
                       "LAN-free, %s: %llu bytes sent, %llu received; data: %llu sent, %llu received\n", who,
@@ -149,12 +151,15 @@ private:
         Received<verb::IdentifyResp> agentIdentity;
         const bool hasAgent = askAgent(agent, agentIdentity, address, port, ssl).ok();
         if (!hasAgent) {  // the client knows the server, too
-            nlPrintf(9201);
+            nlPrintf(26451, placeOfAgent());
             nextTry_ = Clock::now() + betweenTries;
             address = options_.tcpServerAddress;
             port = static_cast<std::uint16_t>(options_.tcpPort);
             ssl = optGetCurrentOptions()->ssl;
         }
+        serverAddress_ = address;
+        serverPort_ = port;
+        serverSsl_ = ssl;
         CommInfo server;
         const std::string host = toUtf8(address);
         const bool v6 = options_.commMethod == static_cast<std::uint32_t>(CommMethod::v6Tcpip);
@@ -185,12 +190,36 @@ private:
                                 [this] { return listen(server_, Destination::server); });
     }
 
+    // Where it is looked for, for people.
+    std::string placeOfAgent() const {
+        switch (static_cast<CommMethod>(options_.lanFreeCommMethod)) {
+            case CommMethod::namedPipes:
+                return "the pipe " + toUtf8(agentPipe);
+            case CommMethod::sharedMem:
+                return formatNarrow("port %u of this computer's shared memory", options_.lanFreeShmPort);
+            default:
+                return formatNarrow("%s, port %u", options_.lanFreeTcpServerAddress, options_.lanFreeTcpPort);
+        }
+    }
+
+    // Of a client that speaks with the server itself.
+    clientOptions serverOptions() const {
+        clientOptions options = agentOptions();
+        options.commMethod = options_.commMethod == static_cast<std::uint32_t>(CommMethod::v6Tcpip)
+                                 ? CommMethod::v6Tcpip
+                                 : CommMethod::tcpip;
+        options.tcpServerAddress = serverAddress_;
+        options.tcpPort = serverPort_;
+        options.ssl = serverSsl_;
+        return options;
+    }
+
     // Those of a client that speaks with the agent as with any server.
     clientOptions agentOptions() const {
         clientOptions options = *optGetCurrentOptions();
         options.enableLanFree = false;
         options.commMethod = static_cast<CommMethod>(options_.lanFreeCommMethod);
-        options.namedPipeName = u"\\\\.\\pipe\\lanfree";
+        options.namedPipeName = agentPipe;
         options.tcpServerAddress = options_.lanFreeTcpServerAddress;
         const bool byMemory = options.commMethod == CommMethod::sharedMem;
         options.tcpPort =
@@ -252,6 +281,14 @@ private:
                     const TextRules rules = client_.textRules();
                     node_ = signOn.id.text(rules);
                     owner_ = signOn.owner.text(rules);
+                    as_ = {signOn.sessType,
+                           signOn.idType,
+                           signOn.matchMethod,
+                           static_cast<char16_t>(signOn.anyMatchChar),
+                           static_cast<char16_t>(signOn.exactMatchChar),
+                           signOn.platform.text(rules),
+                           signOn.language.text(rules),
+                           signOn.funcMap};
                     if (!signOn.funcMap.has(verb::usesSaltedKeys)) salt_.reset();
                 }
                 return forward(Destination::server, verb);
@@ -266,6 +303,11 @@ private:
                     actsFor_ = begin.targetNode.text(client_.textRules());
                 closeAgent();  // where the client is still itself
                 return forward(Destination::server, verb);
+            case verb::Ping::code:
+                return DoPing(verb);
+            case verb::SignOff::code:
+            case verb::SignOffEnhanced::code:
+                return signOff(server_.isOpen() || serverAgain_ ? &serverLine() : nullptr, serverFunctions_);
             case verb::CSQryPending::code:
                 return DoCSQryPending(verb);
             case verb::NoQueryRestore::code:
@@ -320,7 +362,25 @@ private:
         if (const Rc rc = verb.read(signOn); rc.failed()) return rc;
         const std::u16string address = server_.ownAddress();
         if (!address.empty()) signOn.tcpipAddr = address;
-        return sendNow(server_, signOn);
+        as_.userId = signOn.userid.text(client_.textRules());
+        as_.level = {signOn.applicationVersion, signOn.applicationRelease, signOn.applicationLevel,
+                     signOn.applicationSubLevel};
+        return sendNow(serverLine(), signOn);
+    }
+
+    // To whom the transaction is with. One that finds nobody there is sent once more, after another sign-on.
+    Rc DoPing(ReceivedVerb& verb) {
+        const Destination to = destination_;
+        const Rc rc = forward(to, verb);
+        if (!isCommFailure(rc)) return rc;
+        if (const Rc again = CheckSession(to); again.failed()) return again;
+        return sendNow(to == Destination::agent ? agent_->connection() : serverLine(), verb::Ping());
+    }
+
+    static Rc signOff(CommObject* line, const ServerFunctions& functions) {
+        if (!line) return {};
+        return functions.has(ServerFunction::version5_1) ? sendNow(*line, verb::SignOffEnhanced())
+                                                         : sendNow(*line, verb::SignOff());
     }
 
     // The server is to say which classes this agent can serve.
@@ -330,7 +390,7 @@ private:
         verb::PSQryEnhanced enhanced;
         enhanced.node = question.node;
         enhanced.ssName = std::u16string_view(agentName_);
-        return sendNow(server_, enhanced);
+        return sendNow(serverLine(), enhanced);
     }
 
     // A name that only this machine knows would lead the server nowhere.
@@ -348,15 +408,17 @@ private:
             }
             question.hlAddress = address;
         }
-        return sendNow(server_, question);
+        return sendNow(serverLine(), question);
     }
 
     // The server begins it and says when that was; whoever asks with this date gets a share of the objects.
     Rc restore(ReceivedVerb& verb) {
         RestartInfo info;
         if (const Rc rc = vscuReadRestInfoFromVerb(verb, info); rc.failed()) return rc;
-        if (!serverFunctions_.has(ServerFunction::version4_2) || info.restart == restorePhase::ended)
+        if (!serverFunctions_.has(ServerFunction::version4_2) || info.restart == restorePhase::ended) {
+            if (const Rc rc = CheckSession(Destination::server); rc.failed()) return rc;
             return forward(destination_ = Destination::server, verb);
+        }
         const bool wanted = testFlag(TEST_FORCELANFREEDEST) || !info.timeStamp.isZero();
         const bool toAgent = wanted && openAgent().ok();
         const ServerFunctions& functions = toAgent ? agent_->attr.serverFunctions : serverFunctions_;
@@ -421,39 +483,79 @@ private:
         closeAgent();
         nextTry_ = Clock::now() + betweenTries;
         if (rc.number() < 0)
-            nlPrintf(9201);
+            nlPrintf(26451, placeOfAgent());
         else if (!std::exchange(warned_, true))
             nlPrintf(9202, node_, rc.number());
         return rc;
     }
 
-    // As the client is.
-    Rc signOnToAgent() {
-        agent_ = new_SessionObject(std::make_shared<OptionSet>(agentOptions()), Counted::no);
-        if (!agent_) return rc::noMemory;
-        fillStartUpFromOptions(*agent_);
-        agent_->attr.password = password_;
-        agent_->attr.noPasswordRetry = true;
-        agent_->attr.names.setOwner(owner_);
-        Rc rc = OpenSess(*agent_);
+    // Signs on to somebody as the client has to its server.
+    Rc DoLogon(clientOptions options, std::uint8_t sessionType, std::shared_ptr<SessionObject>& session) {
+        session = new_SessionObject(std::make_shared<OptionSet>(std::move(options)), Counted::no);
+        if (!session) return rc::noMemory;
+        fillStartUpFromOptions(*session);
+        SessionAttributes& attr = session->attr;
+        attr.password = password_;
+        attr.noPasswordRetry = true;
+        attr.names.setOwner(owner_);
+        attr.sessionType = sessionType;
+        attr.idType = as_.idType;
+        attr.matchMethod = as_.matchMethod;
+        attr.anyMatchChar = as_.anyMatchChar;
+        attr.exactMatchChar = as_.exactMatchChar;
+        attr.platform = as_.platform;
+        attr.language = as_.language;
+        attr.clientFunctions = as_.functions;
+        attr.clientVersion = as_.level;
+        if (!as_.userId.empty()) {
+            attr.signOnWithUserId = true;
+            attr.userId = as_.userId;
+        }
+        Rc rc = OpenSess(*session);
         if (rc.ok() && !actsFor_.empty()) {
-            rc = cuProxyNodeBegin(*agent_, actsFor_);
-            if (rc.ok()) rc = cuProxyNodeOpResp(*agent_);
+            rc = cuProxyNodeBegin(*session, actsFor_);
+            if (rc.ok()) rc = cuProxyNodeOpResp(*session);
         }
         if (rc.failed()) return rc;
-        CommObject& line = agent_->connection();
-        line.largeVerbs = true;
-        line.goBothWays();
-        agentIsGone_ = false;
-        return BeginNamedThread(fromAgent_, u"VS LanFreeProtocol ListenOnStorageAgentInbound",
-                                [this, &line] { return listen(line, Destination::agent); });
+        session->connection().largeVerbs = true;
+        session->connection().goBothWays();
+        return {};
     }
+
+    Rc signOnToAgent() {
+        constexpr std::uint8_t scheduled = 5, general = 4;
+        const std::uint8_t type = as_.sessionType == scheduled ? general : as_.sessionType;
+        if (const Rc rc = DoLogon(agentOptions(), type, agent_); rc.failed()) return rc;
+        agentIsGone_ = false;
+        return BeginNamedThread(
+            fromAgent_, u"VS LanFreeProtocol ListenOnStorageAgentInbound",
+            [this, &line = agent_->connection()] { return listen(line, Destination::agent); });
+    }
+
+    // Whoever is wanted next may have gone while the other one was at work.
+    Rc CheckSession(Destination who) {
+        if (who == Destination::agent) return openAgent();
+        if (!serverIsGone_) return {};
+        serverLine().abort();
+        fromServer_.join();
+        std::shared_ptr<SessionObject> session;
+        const Rc rc = DoLogon(serverOptions(), as_.sessionType, session);
+        ZAR_TRACE(TR_SESSION, "DoLogon: ProxyDest = %d, rc = %d\n", Destination::server, rc);
+        if (rc.failed()) return rc;
+        serverAgain_ = std::move(session);
+        serverIsGone_ = false;
+        return BeginNamedThread(
+            fromServer_, u"VS LanFreeProtocol ListenOnServerInbound",
+            [this, &line = serverAgain_->connection()] { return listen(line, Destination::server); });
+    }
+
+    CommObject& serverLine() { return serverAgain_ ? serverAgain_->connection() : server_; }
 
     void closeAgent() {
         if (!agent_) return;
         CommObject& line = agent_->connection();
-        if (!agentIsGone_.exchange(true) && openAtAgent_ == 0 && send(line, verb::SignOff()).ok())
-            (void)line.flushVerbs();
+        if (!agentIsGone_.exchange(true) && openAtAgent_ == 0)
+            (void)signOff(&line, agent_->attr.serverFunctions);
         agent_->abort();
         fromAgent_.join();
         agent_.reset();
@@ -463,8 +565,9 @@ private:
     Rc forward(Destination to, ReceivedVerb& verb) {
         const bool toAgent = to == Destination::agent;
         if (toAgent && !agent_) return rc::commEnded;
-        if (toAgent) passObjectKey(verb, true);
-        CommObject& line = toAgent ? agent_->connection() : server_;
+        if (SessionObject* const own = toAgent ? agent_.get() : serverAgain_.get())
+            passObjectKey(*own, verb, true);
+        CommObject& line = toAgent ? agent_->connection() : serverLine();
         Traffic& traffic = toAgent ? toAgent_ : toServer_;
         traffic.sent += verb.view().size();
         if (isOneOf(verb, data)) traffic.dataSent += verb.view().body().size();
@@ -507,16 +610,16 @@ private:
     }
 
     // What can't be read goes on as it is: whom it is for refuses it.
-    void passObjectKey(ReceivedVerb& verb, bool toAgent) const {
+    void passObjectKey(SessionObject& with, ReceivedVerb& verb, bool fromClient) const {
         const ByteView field = objectKeyIn(verb);
         if (field.empty() || clientKey_.empty()) return;
         Secret clear, again;
-        Rc rc = toAgent ? sessionCipher(CipherMode::decrypt, clientCipher_, clientKey_, field, clear)
-                        : sessDecryptField(*agent_, field, clear);
+        Rc rc = fromClient ? sessionCipher(CipherMode::decrypt, clientCipher_, clientKey_, field, clear)
+                           : sessDecryptField(with, field, clear);
         if (rc.ok())
-            rc = toAgent ? sessEncryptField(*agent_, clear.revealBytes(), again)
-                         : sessionCipher(CipherMode::encrypt, clientCipher_, clientKey_, clear.revealBytes(),
-                                         again);
+            rc = fromClient ? sessEncryptField(with, clear.revealBytes(), again)
+                            : sessionCipher(CipherMode::encrypt, clientCipher_, clientKey_,
+                                            clear.revealBytes(), again);
         if (rc.failed() || again.size() != field.size()) return;
         const auto at = field.data() - verb.view().bytes().data();
         BufferLease buffer = verb.take();
@@ -535,9 +638,15 @@ private:
         while ((rc = from.receiveVerb(verb)).ok()) {
             traffic.received += verb.view().size();
             if (isOneOf(verb, data)) traffic.dataReceived += verb.view().body().size();
+            if (verb.is<verb::SignOffEnhanced>()) break;  // it has heard the good-bye
             isAgent ? noteEnd(verb) : takePolicy(verb);
             if (verb::SignOnResp answer; !isAgent && verb.read(answer).ok()) takeOwnSalt(answer);
-            if (isAgent) passObjectKey(verb, false);
+            if (verb::SignOnEResp answer; !isAgent && verb.read(answer).ok())
+                takeCrcProtocol(answer.protocol);
+            if (verb::ProxyNodeOpResp answer; !isAgent && verb.read(answer).ok())
+                takeCrcProtocol(answer.protocol);
+            if (SessionObject* const own = isAgent ? agent_.get() : serverAgain_.get())
+                passObjectKey(*own, verb, false);
             clientSpeaks = isOneOf(verb, verdicts);
             if (rc = toClient(verb); rc.failed()) break;
         }
@@ -567,6 +676,11 @@ private:
         return rc.ok() && flushes ? client_.line().flushVerbs() : rc;
     }
 
+    // The server wants the client's data checked on its way: what goes on to it has checksums again.
+    void takeCrcProtocol(std::uint8_t protocol) {
+        if (serverFunctions_.has(ServerFunction::version5_1)) serverLine().crc = crcProtocolOf(protocol);
+    }
+
     void takeOwnSalt(const verb::SignOnResp& answer) {
         saltIsOwn_ = salt_ && answer.ownSalt.size() == salt_->size();
         if (saltIsOwn_) std::ranges::copy(answer.ownSalt, salt_->begin());
@@ -591,12 +705,24 @@ private:
     LanFreeOptions options_;
     Secret password_;
     std::u16string node_, owner_, actsFor_, agentName_;
+    struct {  // what else the client has said of itself
+        std::uint8_t sessionType = 0, idType = 0, matchMethod = 0;
+        char16_t anyMatchChar = 0, exactMatchChar = 0;
+        std::u16string platform = {}, language = {};
+        ClientFunctions functions = {};
+        std::u16string userId = {};
+        FourPartVersion level = {};
+    } as_;
     Secret clientKey_;  // of the client's session with the server
     std::uint8_t clientCipher_ = 0;
     std::optional<verb::KeySalt> salt_;  // of the server, when the client uses it, or the client's own
     bool saltIsOwn_ = false;
 
     CommObject server_;
+    std::u16string serverAddress_;
+    std::uint16_t serverPort_ = 0;
+    bool serverSsl_ = false;
+    std::shared_ptr<SessionObject> serverAgain_;  // in its place, once that was lost
     ServerFunctions serverFunctions_;
     std::shared_ptr<SessionObject> agent_;
     ManagedThread fromServer_, fromAgent_;

@@ -63,6 +63,24 @@ constexpr std::u16string_view help[] = {
     u"\n************** INTERNAL USE ONLY ! **************\n",
 };
 
+std::u16string whyFailed(std::uint16_t result) {
+    switch (result) {
+        case noCommand:
+            return u"There is no such command: HELP lists them.";
+        case badArguments:
+            return u"The command lacks something, or has a name that can't be one: HELP tells what belongs "
+                   u"to it.";
+        case isThere:
+            return u"It is there already: UPDATE changes it.";
+        case isNotThere:
+            return u"There is none of this name: DEFINE makes it.";
+        default:
+            return u"It could not be done: there is none of this name, it is needed, or its database can't "
+                   u"be "
+                   u"opened.";
+    }
+}
+
 struct Keyword {
     std::u16string_view word;
     std::size_t least;
@@ -110,13 +128,16 @@ public:
                     {{u"RECLAIMSPACE", 9}, &Commands::reclaim},
                     {{u"REGISTER", 3}, &Commands::registerNode},
                     {{u"REMOVE", 3}, &Commands::removeNode},
-                    {{u"ROLLBACK", 4}, &Commands::nothing},
+                    {{u"ROLLBACK", 4}, &Commands::rollBack},
+                    {{u"COMMIT", 6}, &Commands::commit},
                     {{u"SHOW", 2}, &Commands::show},
                     {{u"UPDATE", 3}, &Commands::define}};
         for (const auto& row : rows)
             if (is(0, row.keyword)) return (this->*row.run)();
         return noCommand;
     }
+
+    bool endsOthers() const { return is(0, {u"ROLLBACK", 4}) || is(0, {u"COMMIT", 6}); }
 
 private:
     bool is(std::size_t index, const Keyword& keyword) const {
@@ -142,7 +163,9 @@ private:
         return all;
     }
 
-    std::uint16_t nothing() { return done; }
+    // Of a macro, what it has defined, changed and removed of the policy and of nodes.
+    std::uint16_t rollBack() { return context_.endPolicyChanges(false).ok() ? done : failed; }
+    std::uint16_t commit() { return context_.endPolicyChanges(true).ok() ? done : failed; }
     std::uint16_t show() {
         if (words_.size() < 3) return badArguments;
         return is(1, {u"VERSION", 4}) ? done : noCommand;
@@ -217,7 +240,9 @@ private:
     }
 
     std::uint16_t removeFileSpaces() {
+        bool isOpen = false;
         const Rc rc = context_.withNode(word(2), [&](vsLqContext::Node& node) -> Rc {
+            isOpen = true;
             std::vector<LqFileSpace> all;
             if (const Rc listed = node.fileSpaces.list(all); listed.failed()) return listed;
             for (const LqFileSpace& fileSpace : all) {
@@ -229,7 +254,7 @@ private:
             }
             return {};
         });
-        return rc.number() < 0 ? failed : static_cast<std::uint16_t>(rc.number());
+        return !isOpen || rc.number() < 0 ? failed : static_cast<std::uint16_t>(rc.number());
     }
 
     std::uint16_t registerNode() {
@@ -268,8 +293,10 @@ private:
             for (const std::u16string& node : all) {
                 std::vector<LqFileSpace> fileSpaces;
                 if (!word(2).empty() && word(2) != node) continue;
-                (void)context_.withNode(
-                    node, [&](vsLqContext::Node& its) { return its.fileSpaces.list(fileSpaces); });
+                context_.withEach(node, [&](LqDatabase& database) {
+                    if (auto* const its = dynamic_cast<lqDbFilespaceDatabase*>(&database))
+                        (void)its->list(fileSpaces);
+                });
                 for (const LqFileSpace& fileSpace : fileSpaces) say_(node + u" -- " + fileSpace.name + u'\n');
             }
             return done;
@@ -318,10 +345,7 @@ private:
         if (withPolicy([](lqDbNodeProxyDatabase& policy) { return policy.dbReclaimSpace(); }).failed())
             return failed;
         for (const std::u16string& name : all)
-            (void)context_.withNode(name, [](vsLqContext::Node& node) {
-                (void)node.fileSpaces.dbReclaimSpace();
-                return node.objects.dbReclaimSpace();
-            });
+            context_.withEach(name, [](LqDatabase& database) { (void)database.dbReclaimSpace(); });
         return done;
     }
 
@@ -355,10 +379,7 @@ private:
         const std::vector<std::u16string> all = nodes();
         const Rc read = withPolicy([&](lqDbNodeProxyDatabase& policy) { return entries(policy); });
         for (const std::u16string& name : all)
-            (void)context_.withNode(name, [&](vsLqContext::Node& node) {
-                const Rc fileSpaces = entries(node.fileSpaces);
-                return fileSpaces.ok() ? entries(node.objects) : fileSpaces;
-            });
+            context_.withEach(name, [&](LqDatabase& database) { (void)entries(database); });
         return rc.ok() && read.ok() ? done : failed;
     }
 
@@ -371,8 +392,11 @@ private:
 
 std::uint16_t ProcessAdminCommand(vsLqContext& context, const Secret& command,
                                   const std::function<void(std::u16string_view)>& say) {
-    const std::uint16_t result = Commands(context, say).run(toUtf16(command.reveal()));
-    say(result == done ? u"\nCommand completed successfully.\n" : u"\n");
+    Commands commands(context, say);
+    const std::uint16_t result = commands.run(toUtf16(command.reveal()));
+    // Programs end what has failed, or a macro, by themselves: nobody has typed that.
+    if (commands.endsOthers() && result == done) return result;
+    say(result == done ? u"\nCommand completed successfully.\n" : u'\n' + whyFailed(result) + u'\n');
     return result;
 }
 

@@ -1,6 +1,7 @@
 #include "vserver/repository/context.h"
 
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/home.h"
@@ -85,19 +86,37 @@ bool vsLqContext::isNodeName(std::u16string_view name) {
     return !name.empty() && name.size() <= longest && name.find(u"::") == std::u16string::npos;
 }
 
-Rc vsLqContext::withNode(std::u16string_view name, const std::function<Rc(Node&)>& work) {
-    if (!isNodeName(name)) return rc::invalidParameter;
-    const std::lock_guard lock(mutex_);
+vsLqContext::Node& vsLqContext::nodeOf(std::u16string_view name) {
     auto found = nodes_.find(name);
     if (found == nodes_.end()) {
         const std::u16string path = directory() + u"\\KrvLq__" + fileNameOf(name);
         found = nodes_.emplace(name, std::make_unique<Node>(path, std::u16string(name))).first;
     }
-    Node& node = *found->second;
+    return *found->second;
+}
+
+void vsLqContext::withEach(std::u16string_view name, const std::function<void(LqDatabase&)>& work) {
+    if (!isNodeName(name)) return;
+    const std::lock_guard lock(mutex_);
+    Node& node = nodeOf(name);
+    for (LqDatabase* const database :
+         {static_cast<LqDatabase*>(&node.fileSpaces), static_cast<LqDatabase*>(&node.objects)}) {
+        const bool wasOpen = database->dbIsOpen();
+        if (database->open().failed()) continue;
+        work(*database);
+        if (!wasOpen) (void)database->close();  // who wants both prepares them
+    }
+}
+
+Rc vsLqContext::withNode(std::u16string_view name, const std::function<Rc(Node&)>& work) {
+    if (!isNodeName(name)) return rc::invalidParameter;
+    const std::lock_guard lock(mutex_);
+    Node& node = nodeOf(name);
     Rc rc = utBuildPath(directory());
     if (rc.ok()) rc = node.open();
     if (rc.ok()) rc = work(node);
     if (rc == rc::dbCorrupt) {  // the next one gets the copies
+        nlPrintf(26454, name);
         (void)node.objects.dbClose();
         (void)node.fileSpaces.dbClose();
     }
@@ -117,6 +136,22 @@ Rc vsLqContext::withPolicy(const std::function<Rc(lqDbNodeProxyDatabase&)>& work
     policy_.reset();
     failure.note(policyDatabase_->close());
     return failure.result();
+}
+
+void vsLqContext::beginPolicyChanges() {
+    (void)withPolicy([this](lqDbNodeProxyDatabase& policy) {
+        if (!std::exchange(changesPolicy_, true)) policy.beginChanges();
+        return rc::success;
+    });
+}
+
+Rc vsLqContext::endPolicyChanges(bool keeps) {
+    return withPolicy([&](lqDbNodeProxyDatabase& policy) {
+        if (!std::exchange(changesPolicy_, false)) return rc::success;
+        if (!keeps) return policy.undoChanges();
+        policy.keepChanges();
+        return rc::success;
+    });
 }
 
 Rc vsLqContext::policy(Policy& entries) {

@@ -38,16 +38,23 @@ public:
     };
     // rc::invalidParameter for a name that no node can have, rc::timedOut while another process is there.
     Rc withNode(std::u16string_view node, const std::function<Rc(Node& node)>& work);
+    // Each database by itself: one that can't be opened is passed over.
+    void withEach(std::u16string_view node, const std::function<void(LqDatabase& database)>& work);
     // Only while it works: other processes wait for it.
     Rc withPolicy(const std::function<Rc(lqDbNodeProxyDatabase& policy)>& work);
     // As it was when a session began or changed it.
     using Policy = std::shared_ptr<const std::vector<PolicyEntry>>;
     Rc policy(Policy& entries);
 
+    // What changes in the policy and of nodes from now on stays with the next commit, or is undone.
+    void beginPolicyChanges();
+    Rc endPolicyChanges(bool keeps);
+
     const std::u16string& root() const { return root_; }
     static bool isNodeName(std::u16string_view name);
 
 private:
+    Node& nodeOf(std::u16string_view name);  // the caller holds the mutex
     std::u16string directory() const { return root_ + u"\\.KrvLqDatabases"; }
 
     const std::u16string root_;
@@ -56,6 +63,7 @@ private:
     std::map<std::u16string, std::unique_ptr<Node>, std::less<>> nodes_;
     std::mutex policyMutex_;  // taken after the other
     std::unique_ptr<lqDbNodeProxyDatabase> policyDatabase_;
+    bool changesPolicy_ = false;  // and may undo it
     Policy policy_;
 };
 

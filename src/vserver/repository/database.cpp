@@ -1,5 +1,7 @@
 #include "vserver/repository/database.h"
 
+#include <algorithm>
+
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -43,9 +45,15 @@ LqDatabase::LqDatabase(const Kind& kind, std::u16string path, std::u16string nod
 
 Rc LqDatabase::open(std::chrono::milliseconds wait) {
     if (dbIsOpen()) return {};
-    constexpr std::chrono::milliseconds delay(50);
-    const DbOpenMode mode{.lockRetries = static_cast<int>(wait / delay), .lockRetryDelay = delay};
+    constexpr std::chrono::milliseconds delay(50), unnoticed(1000);
+    DbOpenMode mode{.lockRetries = static_cast<int>(std::min(wait, unnoticed) / delay),
+                    .lockRetryDelay = delay};
     Rc rc = dbOpen(path_, mode);
+    if (rc == rc::dbLocked && wait > unnoticed) {
+        nlPrintf(26452, node_);
+        mode.lockRetries = static_cast<int>((wait - unnoticed) / delay);
+        rc = dbOpen(path_, mode);
+    }
     if (rc == rc::dbLocked) return rc::timedOut;
     if (rc == rc::dbCorrupt || rc == rc::dbBadMagic) rc = replaceDamaged();
     if (rc.ok()) rc = readControl();
@@ -75,11 +83,14 @@ Rc LqDatabase::replaceDamaged() {
         return rc::dbCorrupt;
     }
     wasReplaced_ = true;
+    // All that was backed up since is forgotten.
+    const std::string said =
+        hasCopy ? nlMsgText(1700, path_, dateToString(control.lastSave)) : nlMsgText(26453, path_, damaged);
+    (void)errorLogWrite(said);
     if (hasCopy)
-        (void)nlMsgTextLog(1700, path_, dateToString(control.lastSave));
+        nlPrintf(1700, path_, dateToString(control.lastSave));
     else
-        (void)errorLogWrite(formatText(u"The database '%s' was damaged and is now '%s'. A new one begins.\n",
-                                       path_, damaged));
+        nlPrintf(26453, path_, damaged);
     return dbOpen(path_);
 }
 
@@ -132,8 +143,8 @@ Rc LqDatabase::close() {
     failure.note(put(lqKey(u"::0::GLOBALINFO", {}), LqEntry::global, storedCounters()));
     if (dateDiffDays(now, control_.lastReclaim) >= control_.reclaimInterval && dbReclaimSpace().ok())
         control_.lastReclaim = now;
-    const bool isDue =
-        control_.lastSave.isZero() || dateDiffDays(now, control_.lastSave) >= control_.saveInterval;
+    const bool isDue = !dbIsCorrupt() && (control_.lastSave.isZero() ||
+                                          dateDiffDays(now, control_.lastSave) >= control_.saveInterval);
     if (isDue) control_.lastSave = now;
     control_.openedBy = 0;
     failure.note(writeControl());
@@ -190,7 +201,7 @@ Rc LqDatabase::walk(
     std::u16string_view prefix,
     const std::function<Rc(std::u16string_view, const lqDbRecordHeader&, const Names&, ByteView)>& take,
     std::u16string_view from) {
-    return dbQuery(
+    const Rc rc = dbQuery(
         [&](std::u16string_view key, ByteView record) -> Rc {
             if (!key.starts_with(prefix)) return rc::finished;
             lqDbRecordHeader header;
@@ -198,6 +209,8 @@ Rc LqDatabase::walk(
             return take(key, header, lqNames(key, header.places), record);
         },
         std::max(prefix, from));
+    if (rc == rc::dbCorrupt) dbNoteCorrupt();
+    return rc;
 }
 
 }  // namespace zar

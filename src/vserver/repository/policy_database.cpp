@@ -57,6 +57,16 @@ const PolicyEntry* defaultClassIn(std::span<const PolicyEntry> entries, const Po
     return found;
 }
 
+// Older programs could take the mark away from it: then the first class stands in.
+const PolicyEntry* defaultOrFirstClassIn(std::span<const PolicyEntry> entries, const PolicyEntry& set) {
+    if (const PolicyEntry* const marked = defaultClassIn(entries, set)) return marked;
+    const auto first = std::ranges::find_if(entries, [&](const PolicyEntry& entry) {
+        return entry.kind == LqEntry::mgmtClass && entry.names.domain == set.names.domain &&
+               entry.names.policySet == set.names.policySet;
+    });
+    return first == entries.end() ? nullptr : &*first;
+}
+
 }  // namespace
 
 const PolicyEntry* activePolicySet(std::span<const PolicyEntry> entries, std::u16string_view domain) {
@@ -72,7 +82,7 @@ const PolicyEntry* activePolicySet(std::span<const PolicyEntry> entries, std::u1
 
 std::u16string defaultClassOf(const std::vector<PolicyEntry>& entries, std::u16string_view domain) {
     const PolicyEntry* const set = activePolicySet(entries, domain);
-    const PolicyEntry* const mgmtClass = set ? defaultClassIn(entries, *set) : nullptr;
+    const PolicyEntry* const mgmtClass = set ? defaultOrFirstClassIn(entries, *set) : nullptr;
     return mgmtClass ? mgmtClass->names.mgmtClass : std::u16string();
 }
 
@@ -131,6 +141,8 @@ Rc lqDbNodeProxyDatabase::definePolicy(LqEntry kind, const PolicyNames& names, c
         changed.classNumber = nextNumber(counters_, kind);
     if (kind == LqEntry::copyGroup && changed.groupNumber == 0)
         changed.groupNumber = nextNumber(counters_, kind);
+    // A domain without a default class would be of no use, and no command gives it one.
+    if (kind == LqEntry::mgmtClass && rc.ok()) changed.isDefault = stored.isDefault;
     if (kind == LqEntry::copyGroup && values.description.text.empty())
         changed.description = stored.description;
     return put(key, kind, changed);
@@ -176,6 +188,7 @@ Rc lqDbNodeProxyDatabase::policySetOf(std::u16string_view domain, PolicySet& set
     const auto isIts = [&](const PolicyEntry& entry, LqEntry kind) {
         return entry.kind == kind && entry.names.domain == domain && entry.names.policySet == set.name;
     };
+    const PolicyEntry* const standing = defaultOrFirstClassIn(entries, *active);
     for (const PolicyEntry& entry : entries) {
         if (!isIts(entry, LqEntry::mgmtClass)) continue;
         MgmtClass& mgmtClass = set.classes.emplace_back();
@@ -185,7 +198,7 @@ Rc lqDbNodeProxyDatabase::policySetOf(std::u16string_view domain, PolicySet& set
         mgmtClass.spaceManagement = 3;
         mgmtClass.migRequiresBackup = true;
         mgmtClass.migDestination = u"SPACEMGPOOL";
-        if (entry.values.isDefault == 0) continue;
+        if (&entry != standing) continue;
         set.defaultClassName = mgmtClass.name;
         set.defaultClassNumber = set.graceClassNumber = mgmtClass.number;
     }

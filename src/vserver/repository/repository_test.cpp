@@ -205,8 +205,17 @@ TEST_F(RepositoryDatabases, anEmptyPolicySetTakesNoBackupsAway) {
     EXPECT_EQ(
         context_->withPolicy([&](lqDbNodeProxyDatabase& its) { return its.policySetOf(u"STANDARD", set); }),
         Rc());
-    EXPECT_EQ(set.name, u"ZZZ");
-    EXPECT_TRUE(set.defaultClassName.empty());
+    EXPECT_EQ(set.name, u"STANDARD");
+    EXPECT_EQ(set.defaultClassName, u"STANDARD") << "no command could give it another one";
+}
+
+TEST_F(RepositoryDatabases, aMacroIsKeptOrUndoneAsAWhole) {
+    for (const bool keeps : {false, true}) {
+        context_->beginPolicyChanges();
+        EXPECT_EQ(say("*JQT* define domain new"), 0);
+        EXPECT_EQ(say(keeps ? "*JQT* commit" : "*JQT* rollback"), 0);
+        EXPECT_EQ(say("*JQT* delete domain new"), keeps ? 0 : 4);
+    }
 }
 
 // A member of a group goes with the group; what is bound anew takes its older versions along.

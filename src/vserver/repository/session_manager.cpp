@@ -1,8 +1,12 @@
 // One client of the repository: a small server that knows what was backed up, and when, but keeps no
 // data. Questions are answered at once; what a transaction changes is done when the client commits
 // it, and not at all when it does not.
+#include <algorithm>
+#include <iterator>
+
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
@@ -16,6 +20,7 @@
 #include "vserver/repository/commands.h"
 #include "vserver/repository/policy_enforcer.h"
 #include "vserver/repository/transaction_changes.h"
+#include "vserver/server_sign_on.h"
 #include "vserver/sign_on_codec.h"
 #include "wire/all_verbs.h"
 
@@ -26,6 +31,8 @@ constexpr std::uint8_t unavailable = 16;
 
 std::uint16_t reasonOf(Rc rc) {
     constexpr std::int32_t mostReason = 502;
+    if (rc == rc::timedOut) return abortReason::busy;     // another run has the databases
+    if (rc == rc::dbCorrupt) return abortReason::system;  // which has been told
     return rc.number() > 0 && rc.number() <= mostReason ? static_cast<std::uint8_t>(rc.number())
                                                         : abortReason::system;
 }
@@ -38,7 +45,7 @@ std::u16string patternOf(std::u16string text) {
 // meant, too.
 bool isBoundTo(const std::vector<PolicyEntry>& policy, const LqObject& object, std::uint32_t mgmtClass,
                std::uint32_t copyGroup) {
-    const auto matches = [&](LqEntry kind, std::uint32_t PolicyValues::* number, std::uint32_t wanted) {
+    const auto matches = [&](LqEntry kind, std::uint32_t PolicyValues::*number, std::uint32_t wanted) {
         bool any = false;
         for (const PolicyEntry& entry : policy) {
             const bool isIts = entry.kind == kind && entry.names.domain == object.domain.text &&
@@ -53,10 +60,18 @@ bool isBoundTo(const std::vector<PolicyEntry>& policy, const LqObject& object, s
            matches(LqEntry::copyGroup, &PolicyValues::groupNumber, copyGroup);
 }
 
+// About what the repository never has: archives, interrupted restores, rights of others. Nothing is found.
+constexpr std::uint32_t ofOthers[] = {
+    verb::RestoreQry::code,     verb::ArchQry::code,       verb::ArchDescQry::code,    verb::AuthQry::code,
+    verb::ObjectSetQuery::code, verb::ObjectDescQry::code, verb::FSObjectSetQry::code, verb::QryNodes::code};
+
 class QzcLQVirtualServerSessionManager final : private SignOnPolicy {
 public:
     QzcLQVirtualServerSessionManager(vsLqContext& context, QzcVirtualServerSession& session)
         : context_(context), session_(session) {}
+    ~QzcLQVirtualServerSessionManager() override {
+        if (hasUncommitted_) (void)context_.endPolicyChanges(false);
+    }
 
     Rc smExecuteSession() {
         if (const Rc rc = signOnClient(session_.line(), *this, session_.signedOn); rc.failed()) return rc;
@@ -169,12 +184,15 @@ private:
             case verb::SignOnAsAdmin::code: {  // who knows this machine's secret may do everything here
                 verb::SignOnAsAdminResp answer;
                 answer.authority = 3;
-                if (const Rc rc = zar::send(session_, answer); rc.failed()) return rc;
-                return endQuestion({});
+                answer.authentication = 1;
+                if (const Rc rc = sendNow(session_, answer); rc.failed()) return rc;
+                const Rc proven = proveClient(session_.line(), *this, session_.signedOn);
+                return isCommFailure(proven) ? proven : endQuestion({});
             }
             case verb::PSQry::code:
+                return tellPolicy<verb::PSQry>(verb);
             case verb::PSQryEnhanced::code:
-                return tellPolicy();
+                return tellPolicy<verb::PSQryEnhanced>(verb);
             case verb::FSQry::code:
                 return tellFileSpaces(verb);
             case verb::BackQry::code:
@@ -187,6 +205,8 @@ private:
                 return tellObjects<verb::BackActiveQry>(verb);
             case verb::ObjRtrv::code:
             case verb::ObjRtrvEnhanced::code:
+                if (!std::exchange(toldNoData_, true)) nlPrintf(26456);
+                return endQuestion(Rc(abortReason::notServed));
             case verb::PITReconQry::code:
                 return endQuestion(Rc(abortReason::notServed));
             case verb::ProxyNodeQry::code:
@@ -194,6 +214,8 @@ private:
             case verb::RegisterCad::code:
                 return registerAcceptor(verb);
             default:
+                if (std::ranges::find(ofOthers, verb.code()) != std::end(ofOthers))
+                    return endQuestion(Rc(abortReason::noMatch));
                 return collectChange(context_, session_, verb, txn_)
                            ? rc::success
                            : refuseVerb(session_, verb, verb::EndTxn::code);
@@ -230,7 +252,7 @@ private:
         if (txn_.failure.result().failed() || txn_.changes.empty()) return txn_.failure.result();
         vsLqContext::Policy policy;
         if (const Rc rc = context_.policy(policy); rc.failed()) return rc;
-        const Rc rc = context_.withNode(session_.node(), [&](vsLqContext::Node& node) -> Rc {
+        const Rc rc = context_.withNode(nodeOf(txn_.node), [&](vsLqContext::Node& node) -> Rc {
             const Rc changed = node.change([&]() -> Rc {
                 for (const auto& change : txn_.changes)
                     if (const Rc done = change(node); done.failed()) return done;
@@ -249,11 +271,29 @@ private:
 
     // --- Policy and nodes ---
 
-    Rc tellPolicy() {
+    // Verbs may name another node than the session's. All that sign on here know the machine's secret.
+    std::u16string nodeOf(std::u16string_view named) const {
+        return named.empty() ? session_.node() : upperNode(named);
+    }
+    // Nobody's databases are made by a question.
+    bool isKnown(const std::u16string& node) {
+        LqNode facts;
+        return node == session_.node() ||
+               context_
+                   .withPolicy([&](lqDbNodeProxyDatabase& policy) { return policy.findNode(node, facts); })
+                   .ok();
+    }
+
+    // Of the domain that the named node belongs to.
+    template <class Verb>
+    Rc tellPolicy(const ReceivedVerb& verb) {
+        Verb question;
+        if (const Rc rc = verb.read(question); rc.failed()) return rc;
+        const std::u16string name = nodeOf(question.node.text(rules()));
         PolicySet set;
         const Rc rc = context_.withPolicy([&](lqDbNodeProxyDatabase& policy) {
             LqNode node;
-            const Rc found = policy.findNode(session_.node(), node);
+            const Rc found = policy.findNode(name, node);
             return found.ok() ? policy.policySetOf(node.domain.text, set) : found;
         });
         if (rc.failed()) return endQuestion(rc);
@@ -343,6 +383,9 @@ private:
         Secret command;
         if (const Rc rc = vscuGetAdmCmd(session_, verb, request, command); rc.failed()) return rc;
         Rc sent;
+        const bool commits = request->impliedCommit != 0;
+        if (!commits) context_.beginPolicyChanges();
+        hasUncommitted_ |= !commits;
         const std::uint16_t result = ProcessAdminCommand(context_, command, [&](std::u16string_view text) {
             if (sent.ok()) sent = vscuSendAdmCmdResp(session_, text);
         });
@@ -355,12 +398,11 @@ private:
     Rc tellFileSpaces(const ReceivedVerb& verb) {
         Parsed<verb::FSQry> question;
         if (const Rc rc = question.read(verb, rules()); rc.failed()) return rc;
-        const std::u16string asked = upperNode(question.text(question->node)),
+        const std::u16string asked = nodeOf(question.text(question->node)),
                              name = question.text(question->fsName);
-        if (!asked.empty() && asked != session_.node()) return endQuestion(Rc(abortReason::noMatch));
+        if (!isKnown(asked)) return endQuestion(Rc(abortReason::noMatch));
         std::vector<LqFileSpace> all;
-        Rc rc = context_.withNode(session_.node(),
-                                  [&](vsLqContext::Node& node) { return node.fileSpaces.list(all); });
+        Rc rc = context_.withNode(asked, [&](vsLqContext::Node& node) { return node.fileSpaces.list(all); });
         bool any = false;
         for (const LqFileSpace& fileSpace : all) {
             if (rc.failed()) break;
@@ -394,7 +436,7 @@ private:
         criteria.state = ObjState::active;
         std::u16string node;
         std::uint32_t mgmtClass = 0, copyGroup = 0;
-        if constexpr (requires { question.node; }) node = upperNode(question.node.text(rules()));
+        if constexpr (requires { question.node; }) node = question.node.text(rules());
         if constexpr (requires { question.objState; }) criteria.state = question.objState;
         if constexpr (requires { question.hl; }) criteria.hl = patternOf(question.hl.text(rules()));
         if constexpr (requires { question.ll; }) criteria.ll = patternOf(question.ll.text(rules()));
@@ -408,16 +450,15 @@ private:
             mgmtClass = question.mgmtClass;
             copyGroup = question.copyGroup;
         }
-        return tellObjects(node, question.fsID, std::move(criteria), mgmtClass, copyGroup);
+        return tellObjects(nodeOf(node), question.fsID, std::move(criteria), mgmtClass, copyGroup);
     }
 
     // In pieces, so that nobody else waits while this client reads.
-    Rc tellObjects(std::u16string_view asked, std::uint32_t fsID, lqDbObjQueryCriteria criteria,
+    Rc tellObjects(const std::u16string& asked, std::uint32_t fsID, lqDbObjQueryCriteria criteria,
                    std::uint32_t mgmtClass, std::uint32_t copyGroup) {
         vsLqContext::Policy policy;
         if (const Rc rc = context_.policy(policy); rc.failed()) return endQuestion(rc);
-        const bool isOwn = asked.empty() || asked == session_.node();
-        if (!isOwn) return endQuestion(Rc(abortReason::noMatch));
+        if (!isKnown(asked)) return endQuestion(Rc(abortReason::noMatch));
         if (mgmtClass != 0 || copyGroup != 0)
             criteria.isBoundSo = [=](const LqObject& object) {
                 return isBoundTo(*policy, object, mgmtClass, copyGroup);
@@ -428,7 +469,7 @@ private:
         bool any = false;
         Rc rc;
         while (rc.ok()) {
-            rc = context_.withNode(session_.node(), [&](vsLqContext::Node& node) -> Rc {
+            rc = context_.withNode(asked, [&](vsLqContext::Node& node) -> Rc {
                 if (!std::exchange(node.isThinned, true)) {
                     std::vector<LqFileSpace> all;
                     Rc thinned = node.fileSpaces.list(all);
@@ -484,6 +525,7 @@ private:
     vsLqContext& context_;
     QzcVirtualServerSession& session_;
     LqTransaction txn_;
+    bool toldNoData_ = false, hasUncommitted_ = false;
 };
 
 }  // namespace

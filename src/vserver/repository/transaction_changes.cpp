@@ -3,10 +3,14 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "options/codes.h"
 #include "session/session.h"
+#include "session/session_functions.h"
 #include "wire/all_verbs.h"
+#include "wire/names.h"
 
 namespace zar {
 namespace {
@@ -35,7 +39,8 @@ public:
         return as(verb::FSAdd(), any) || as(verb::FSUpd(), fileSpace) || as(verb::FSUpdEx(), fileSpace) ||
                as(verb::BackInsNormEnhanced(), any) || as(verb::BackUpd(), any) ||
                as(verb::BackRebind(), any) || as(verb::BackRenameEnhanced(), any) ||
-               as(verb::BackDel(), any) || as(verb::ObjectDel(), any) || as(verb::GroupHandler(), any);
+               as(verb::BackDel(), any) || as(verb::ObjectDel(), any) || as(verb::GroupHandler(), any) ||
+               as(verb::FSDel(), any);
     }
 
 private:
@@ -55,6 +60,16 @@ private:
         txn_.changes.push_back([name, info](vsLqContext::Node& node) {
             std::uint32_t fsid = 0;
             return node.fileSpaces.add(name, info, fsid);
+        });
+        return {};
+    }
+
+    Rc change(const verb::FSDel& verb) {
+        txn_.changes.push_back([fsid = verb.fsID](vsLqContext::Node& node) -> Rc {
+            std::u16string name;
+            if (const Rc rc = node.fileSpaces.nameOf(fsid, name); rc.failed()) return rc;
+            const Rc rc = node.objects.removeAllOf(name);
+            return rc.ok() ? node.fileSpaces.remove(name) : rc;
         });
         return {};
     }
@@ -104,8 +119,11 @@ private:
     // --- Objects ---
 
     Rc change(const verb::BackInsNormEnhanced& verb) {
-        const std::u16string node = verb.nodeName.text(rules());
-        if (!node.empty() && node != session_.node()) return rc::accessDenied;
+        // All of a transaction is one node's.
+        const std::u16string named = verb.nodeName.text(rules());
+        const std::u16string node = named.empty() ? session_.node() : upperNode(named);
+        if (!txn_.node.empty() && txn_.node != node) return rc::accessDenied;
+        txn_.node = node;
         const LqObjectName name{verb.fsName.text(rules()), verb.hl.text(rules()), verb.ll.text(rules())};
         std::u16string mgmtClass = verb.mgmtClassName.text(rules()), domain = verb.domainName.text(rules());
         LqObject object;
@@ -113,6 +131,13 @@ private:
         const bool fits = name.fits() && assign(object.owner, verb.owner.text(rules())) &&
                           assign(object.copyGroup, verb.copyGroupName.text(rules())) &&
                           object.setInfo(verb.objInfo);
+        // The others are stored without it. A group would be nothing without its leader.
+        const bool leadsNew = txn_.groupAction == GroupAction::begin && txn_.leader == 0;
+        if (!fits && !leadsNew) {
+            (void)errorLogWrite(nlMsgText(26455, name.fs + name.hl + name.ll));
+            nlPrintf(26455, name.fs + name.hl + name.ll);
+            return {};
+        }
         if (!fits) return rc::nameTooLong;
         if (domain.empty()) domain = u"STANDARD";
         if (mgmtClass.empty() || mgmtClass == u"DEFAULT") {
@@ -124,7 +149,7 @@ private:
         if (!assign(object.mgmtClass, mgmtClass) || !assign(object.domain, domain)) return rc::nameTooLong;
 
         // The first object of a new group leads it; others join whatever group is open.
-        const bool leads = txn_.groupAction == GroupAction::begin && txn_.leader == 0;
+        const bool leads = leadsNew;
         constexpr std::uint64_t notStoredYet = 1;
         if (leads) txn_.leader = notStoredYet;
         object.leads = leads;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "vserver/repository/context.h"
@@ -15,6 +16,7 @@ namespace zar {
 struct LqTransaction {
     bool open = false;
     std::vector<std::function<Rc(vsLqContext::Node& node)>> changes;
+    std::u16string node;   // whose, when a verb has named one
     FirstFailure failure;  // of what can't be done anyway
     std::set<std::uint64_t> stored;
     // The group that objects join from now on.

@@ -68,13 +68,16 @@ public:
           names_(request.text(request->ll)) {}
 
     bool operator()(const verb::ObjectSetInsNorm& set, const verb::ObjectInsNorm& object) const {
-        if (!canRead(unicode_, set, object)) return false;
+        if (!canRead(set, object)) return false;
         const ObjType type = object.objType == ObjType::delta ? ObjType::file : object.objType;
         // Images of volumes come only to who asks for them.
         if (type_ == ObjType::filesAndDirs ? type == ObjType::image : type_ != type) return false;
         if (!fsName_.matches(object.fsName.wire()) || (!ofDisks_ && isOfDisks(object.hl.wire())))
             return false;
         return hl_.matches(object.hl.wire()) && ll_.matches(object.ll.wire());
+    }
+    bool canRead(const verb::ObjectSetInsNorm& set, const verb::ObjectInsNorm& entry) const {
+        return zar::canRead(unicode_, set, entry);
     }
     // The directory itself and those above it.
     bool isAbove(const verb::ObjectInsNorm& object) const { return !restBelow(object).empty(); }
@@ -209,19 +212,24 @@ private:
         constexpr std::uint8_t anyData = 255;
         if (const Rc rc = volumes_.goToStart(); rc.failed()) return rc;
         bool isFirst = true;
+        std::u16string others;
         while (true) {
             const Rc rc = volumes_.readVerb(verb);
             if (isFirst && (rc == rc::outOfSequence || (rc.ok() && !verb.is<verb::ObjectSetInsNorm>())))
                 return rc::noBackupSet;
             if (rc.failed()) return rc;
             isFirst = false;
-            if (verb.is<verb::ObjectSetMTOC>() || verb.is<verb::ObjectSetMTOCIndex>()) return rc::notInSet;
+            if (verb.is<verb::ObjectSetMTOC>() || verb.is<verb::ObjectSetMTOCIndex>()) {
+                if (!std::exchange(toldOthers_, true)) nlPrintf(26450, node, others);
+                return rc::notInSet;
+            }
             if (!verb.is<verb::ObjectSetInsNorm>()) continue;
             if (vscuGetObjectSetInsNorm(verb.view(), header).failed()) return rc::noBackupSet;
             const TextRules rules = client_.textRules().with(Unicode::byMarker);
-            const bool isIts =
-                header.nodeName.text(rules) == node && (dataType == anyData || header.dataType == dataType);
+            const std::u16string whose = header.nodeName.text(rules);
+            const bool isIts = whose == node && (dataType == anyData || header.dataType == dataType);
             if (header.version < severalSets || isIts) return {};
+            others += (others.empty() ? u"" : u", ") + whose;
         }
     }
 
@@ -288,13 +296,23 @@ private:
         verb::ObjectSetInsNorm header;
         if (const Rc rc = locateObjectSet(stored, header, node); rc.failed()) return rc;
         std::vector<std::uint64_t> told;
+        MissingEntries missing;
         bool areWhole = true;
         while (true) {
             if (const Rc rc = volumes_.readEntry(stored); rc.failed()) return rc;
             areWhole &= !volumes_.hasGap() && !volumes_.isDamaged();
-            if (endsObjects(stored)) return areWhole ? Rc() : tellTable(stored, std::move(told));
+            if (endsObjects(stored)) {
+                if (volumes_.hasGap()) missing.some();
+                if (areWhole) return {};
+                const Rc rc = tellTable(stored, std::move(told));
+                return rc.failed() ? rc : tellMissing(std::max<std::uint64_t>(missing.count(), 1), true);
+            }
             verb::ObjectInsNorm object;
-            if (volumes_.isDamaged() || stored.read(object).failed()) continue;
+            if (volumes_.isDamaged() || stored.read(object).failed()) {
+                missing.some();
+                continue;
+            }
+            missing.passed(object.seqNo);
             told.push_back(object.objId);
             if (object.objType == ObjType::filespace || isBase(object)) continue;
             if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
@@ -363,7 +381,14 @@ private:
                     continue;
                 }
                 missing.passed(object.seqNo);
-                isWanted = object.objType != ObjType::filespace && wanted(header, object);
+                // Those of file spaces go ahead of the objects, and have no data.
+                if (object.objType == ObjType::filespace) {
+                    isOpen = false;
+                    if (!wanted.canRead(header, object)) continue;
+                    if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
+                    continue;
+                }
+                isWanted = wanted(header, object);
                 any |= isWanted || wanted.isWhole(object);
                 isWanted |= wanted.isAbove(object);
                 id = object.objId;
@@ -429,6 +454,7 @@ private:
     QzcVirtualServerSession& client_;
     QzcPvrSession volumes_;
     bool inTransaction_ = false;
+    bool toldOthers_ = false;
     bool toldMissing_ = false;
 };
 

@@ -92,7 +92,10 @@ public:
     }
 
     Rc devGoToHomePosition() override {
-        tape_.rewind();
+        if (!tape_.rewind()) {
+            ZAR_TRACE(TR_SESSION, "psPvrGoToHomePosition: Error %d rewinding tape\n", GetLastError());
+            return rc::unmappedError;
+        }
         return pvrDeviceReadLabelBlocks();
     }
 

@@ -131,13 +131,18 @@ Rc QzcPvrSession::skip(std::uint64_t size, bool& isBehindEnd) {
     return home.ok() ? volume_.pvrSkip(start, skipped) : home;
 }
 
-// Or the end of the volume: then the header of the verb before was right.
+// Or the end of the volume: then the header of the verb before was right. Without checksums any verb will do.
 bool QzcPvrSession::isVerbNext() {
-    std::array<std::uint8_t, extendedHeader> next;
+    std::array<std::uint8_t, extendedHeader> next{};
     std::size_t got = 0;
     const Rc rc = readSome(next, got);
     again_.insert(again_.begin(), next.begin(), next.begin() + static_cast<std::ptrdiff_t>(got));
-    return rc == rc::finished ? got == 0 : rc.ok() && next == checksumHeader;
+    if (got == 0) return rc == rc::finished;
+    if (hasChecksums_) return rc.ok() && next == checksumHeader;
+    const std::size_t header = verbHeaderSize(std::span(next).first<shortHeader>());
+    const std::size_t size =
+        header == shortHeader ? ByteReader(next).u16() : ByteReader(std::span(next).subspan(8)).u32();
+    return header != 0 && got >= header && size >= header && size <= longestVerb;
 }
 
 // Behind the first of these bytes.
@@ -217,6 +222,8 @@ Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
 Rc QzcPvrSession::readNext(std::span<std::uint8_t> room, std::size_t& have, Data data, bool& isMeant) {
     std::size_t size = 0;
     std::uint32_t code = 0;
+    const std::uint8_t volume = mounted_;
+    const bool hasBegun = have > 0;  // in the volume before
     if (const Rc rc = readHeader(room, have, size, code); rc.failed()) return rc;
     if (code == verb::CRC::code) {
         if (const Rc rc = readRequestedAmount(room, have, size); rc.failed()) return rc;
@@ -237,7 +244,9 @@ Rc QzcPvrSession::readNext(std::span<std::uint8_t> room, std::size_t& have, Data
     if (const Rc rc = readRequestedAmount(room, have, size); rc.failed()) return rc;
     isDamaged_ = announced && announced->checksum != utCrc32Update(room.first(have), 0);
     isMeant = !isSkipped;
-    return !isDamaged_ || isVerbNext() ? rc::success : rc::outOfSequence;
+    // One that goes on in the next volume may have been joined with another set's.
+    const bool isSure = !isDamaged_ && (hasChecksums_ || (!hasBegun && mounted_ == volume));
+    return isSure || isVerbNext() ? rc::success : rc::outOfSequence;
 }
 
 }  // namespace zar

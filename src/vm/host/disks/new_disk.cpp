@@ -25,13 +25,15 @@ bool readAll(const Descriptor& file, std::span<unsigned char> room, std::uint64_
 }
 
 Rc layOut(const std::string& file, const std::string& format, std::uint64_t size, Layout layout) {
-    if (format != "qcow2" || layout == Layout::later) return {};
-    if (const Rc rc = layOutDisk(file, size); rc.failed() || layout == Layout::now) return rc;
+    if (format == "qcow2" && layout != Layout::later)
+        if (const Rc rc = layOutDisk(file, size); rc.failed()) return rc;
+    std::error_code error;
+    if (layout != Layout::thick || !std::filesystem::is_regular_file(file, error)) return {};
     const Descriptor open = openToChange(file);
-    const int error =
+    const int failed =
         open.open() ? posix_fallocate(open.number(), 0, lseek(open.number(), 0, SEEK_END)) : errno;
-    if (error == 0) return {};
-    return failure(error == ENOSPC ? rc::diskFull : rc::writeFailed, file + " gets no room");
+    if (failed == 0) return {};
+    return failure(failed == ENOSPC ? rc::diskFull : rc::writeFailed, file + " gets no room");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/files/names_in.h"
+#include "vm/host/libvirt/xml_tree.h"
 
 namespace zar {
 namespace {
@@ -19,6 +20,12 @@ bool isOfMachine(const fs::path& interface) {
 
 }  // namespace
 
+// A network's name has no slash.
+PortGroup PortGroup::ofKey(const std::string& key) {
+    const std::size_t slash = key.find('/');
+    return slash == key.npos ? PortGroup{key, {}} : PortGroup{key.substr(0, slash), key.substr(slash + 1)};
+}
+
 std::vector<std::string> allNetworks(virConnect* connection) {
     std::vector<std::string> names;
     for (const Network& network : listed<Network, virConnectListAllNetworks>(connection))
@@ -29,6 +36,18 @@ std::vector<std::string> allNetworks(virConnect* connection) {
             std::ranges::find(names, name) == names.end())
             names.push_back(name);
     return names;
+}
+
+std::vector<PortGroup> allPortGroups(virConnect* connection) {
+    std::vector<PortGroup> groups;
+    for (const Network& network : listed<Network, virConnectListAllNetworks>(connection)) {
+        const LibvirtText text(virNetworkGetXMLDesc(network.get(), 0));
+        if (!text) continue;
+        const XmlTree description(text.get());
+        for (const XmlNode group : description.root().all("portgroup"))
+            groups.push_back({virNetworkGetName(network.get()), group.get("name")});
+    }
+    return groups;
 }
 
 std::optional<NetworkKind> kindOfNetwork(virConnect* connection, const std::string& name) {

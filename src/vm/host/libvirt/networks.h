@@ -16,7 +16,15 @@ struct NetworkKind {
     const char* source;
 };
 
+// A part of a network with rules of its own. The key names it among all: "lan/sales".
+struct PortGroup {
+    std::string network, name;
+    std::string key() const { return network + '/' + name; }
+    static PortGroup ofKey(const std::string& key);
+};
+
 std::vector<std::string> allNetworks(virConnect* connection);
+std::vector<PortGroup> allPortGroups(virConnect* connection);
 std::optional<NetworkKind> kindOfNetwork(virConnect* connection, const std::string& name);
 
 }  // namespace zar

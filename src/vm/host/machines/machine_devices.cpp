@@ -5,6 +5,8 @@
 #include <map>
 #include <string_view>
 
+#include "vm/host/libvirt/networks.h"
+
 namespace zar {
 namespace {
 
@@ -150,7 +152,14 @@ private:
             make(static_cast<VirtualPCNet32*>(nullptr));
         else
             make(static_cast<VirtualVmxnet3*>(nullptr));  // virtio and the like
-        back<VirtualEthernetCardNetworkBackingInfo>(card)->deviceName = network;
+        if (const std::string group = source.get("portgroup"); !group.empty()) {
+            auto* const port = store_.make<DistributedVirtualSwitchPortConnection>();
+            port->switchUuid = network;
+            port->portgroupKey = store_.keep(PortGroup{network, group}.key());
+            back<VirtualEthernetCardDistributedVirtualPortBackingInfo>(card)->port = port;
+        } else {
+            back<VirtualEthernetCardNetworkBackingInfo>(card)->deviceName = network;
+        }
         card->addressType = store_.keep(std::string("manual"));
         if (const std::string mac = node["mac"].get("address"); !mac.empty())
             card->macAddress = store_.keep(mac);

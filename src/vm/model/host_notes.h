@@ -1,0 +1,17 @@
+// What the host notes among a machine's extra settings, beside what the machine itself has there.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "vm/model/host_objects.h"
+
+namespace zar::host {
+
+inline constexpr const char* startsWithComputer = "libvirt.autostart";
+
+inline bool isNoted(const std::vector<OptionValue*>& settings, const char* note) {
+    return std::ranges::any_of(settings, [&](const OptionValue* setting) { return setting->key == note; });
+}
+
+}  // namespace zar::host
