@@ -79,17 +79,17 @@ Secret secretOf(const SecretText<VF_WIDE>& text) {
 
 // --- The client that asks ---
 
-namespace {
-
-constexpr std::chrono::seconds silence(30);
-
 // One that hangs still has an acceptor that answers.
-std::chrono::minutes longestSilence() {
+std::chrono::minutes agentPatience() {
     constexpr std::chrono::minutes usual(30);
     if (!testFlag(TEST_VMFLR_RECV_SETIMEOUT)) return usual;
     return std::chrono::ceil<std::chrono::minutes>(
         std::chrono::seconds(testFlagNumber(TEST_VMFLR_RECV_SETIMEOUT)));
 }
+
+namespace {
+
+constexpr std::chrono::seconds silence(30);
 
 bool agentAnswers(const CommInfo& info, const std::stop_token& aborted) {
     CommObject probe;
@@ -125,7 +125,7 @@ Rc AgentSession::connect(const std::string& host, std::uint16_t port) {
     // It may work on an answer for long; one that is gone tells nobody where it is.
     line_.whenSilent(
         silence, [info](const std::stop_token& aborted) { return agentAnswers(info, aborted); },
-        longestSilence());
+        agentPatience());
     return {};
 }
 

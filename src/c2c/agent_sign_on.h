@@ -8,6 +8,7 @@
 //     if (Rc rc = send(agent.line(), verb::DiBeginTxn()); rc.failed()) return rc;
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -63,6 +64,9 @@ struct AgentCall {
     std::optional<std::u16string> server = {};  // both have to work with this one
     std::u16string primaryServer = {};          // whose replica that is, after it has failed
 };
+
+// How long an agent may work on an answer.
+std::chrono::minutes agentPatience();
 
 class AgentSession {
 public:

@@ -264,7 +264,6 @@ Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, M
         return true;
     };
     const Rc copied = mounts->copyIntoMachine(request, said);
-    if (copied == rc::outOfSequence) return endRequest(line, copied);
     verb::DiFLRRestoreFileResp told;
     told.agentRC = told.rc = static_cast<std::uint16_t>(copied.number());
     if (copied.ok())

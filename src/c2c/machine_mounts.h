@@ -43,8 +43,8 @@ struct MountedVolume {
 
 struct MountRequest {
     MountAction action = MountAction::verifyDataMover;
-    std::string targetPortal = {}, prefix = {};  // the folder that all lies in
-    std::string exportParameter = {}, exportDir = {};
+    std::string targetPortal = {}, prefix = {};        // the folder that all lies in
+    std::string exportParameter = {}, exportDir = {};  // with connectTargets the second is the person's tag
     std::vector<MountTargetNews> targets = {};
     std::vector<MountDevice> devices = {};
     std::vector<MountedVolume> volumes = {};
@@ -99,7 +99,7 @@ class MachineMounts {
 public:
     virtual ~MachineMounts() = default;
     virtual void answer(const MountRequest& request, MountAnswer& answer) = 0;
-    // rc::outOfSequence for a mount that this visitor has not asked for.
+    // 6818 for a mount that this visitor has not asked for.
     virtual Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) = 0;
     // A Windows machine's whose backup this visitor sees here; rc::noGuestShare for any other.
     virtual Rc listMachine(const FolderInMachine& folder, std::vector<FileInMachine>& files) = 0;

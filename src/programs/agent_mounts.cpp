@@ -11,11 +11,13 @@
 #include "engine/refreshed_options.h"
 #include "options/codes.h"
 #include "platform/names/path_map.h"
+#include "platform/text/digits.h"
 #include "programs/commands/exposed_machines.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
+#include "vm/files_back/remote_mount.h"
 #include "vm/files_back/sftp_way.h"
 #include "vm/files_back/share_way.h"
 #include "vm/mount/mount_list.h"
@@ -42,8 +44,12 @@ std::shared_ptr<OptionSet> optionsFor(const std::u16string& node) {
 std::string_view withoutNumber(std::string_view target) {
     return target.substr(0, target.rfind('-'));
 }
-std::string numberOf(const std::string& target) {
-    return target.substr(target.rfind('-') + 1);
+std::uint32_t numberOf(const std::string& target) {
+    return leadingNumber<std::uint32_t>(target.substr(target.rfind('-') + 1));
+}
+// Earlier versions had it in place of the tag.
+std::uint32_t numberOf(const vmFileLevelRestoreDataSet& dataSet) {
+    return dataSet.AskersMountID ? dataSet.AskersMountID : leadingNumber<std::uint32_t>(dataSet.MountTag);
 }
 
 // In the answer's lists this delimits names. They are for people there: this computer has its own list.
@@ -54,6 +60,34 @@ std::string forList(std::string name) {
 
 std::string belowFolder(const std::string& path, const std::string& folder) {
     return path.size() > folder.size() ? path.substr(folder.size() + 1) : "";
+}
+
+std::vector<std::u16string> settingsFor(const std::u16string& node) {
+    std::vector<std::u16string> settings = settingsForPeople();
+    settings.push_back(u"-asnodename=" + node);
+    return settings;
+}
+
+bool isInUse(const MountedVolume& volume) {
+    return volume.status == volumeStatus::inUse;
+}
+
+// What has become of each volume, and of the disks.
+void tellEnded(const vmFileLevelRestoreDataSet& ended, const std::string& folder, MountAnswer& answer) {
+    for (const vmFileLevelRestoreVolumeData& volume : ended.Volumes)
+        for (MountedVolume& told : answer.volumes)
+            if (told.name == forList(belowFolder(volume.MountDir, folder)) &&
+                volume.VolumeMountStatus == volumeStatus::inUse) {
+                told.status = volumeStatus::inUse;
+                told.error = volume.mountErrorText;
+            }
+    const bool areShown = std::ranges::any_of(ended.Disks, [](const vmFileLevelRestoreDiskData& disk) {
+        return disk.connectionStatus != targetStatus::disconnected;
+    });
+    for (MountTargetNews& target : answer.targets)
+        if (areShown && std::ranges::any_of(answer.volumes, isInUse))
+            target = {target.name, targetStatus::inUse, "somebody uses its volumes"};
+    answer.exportRC = static_cast<std::uint16_t>(ended.exportRC);
 }
 
 // The ways into the machine that the backup is of, and into no other.
@@ -134,7 +168,7 @@ Rc AgentMounts::tryLogin(const MountRequest& request, MountAnswer& answer) {
     return {};
 }
 
-Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup) {
+Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup, bool& isWindows) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
     std::unique_ptr<vmAPISendData> api;
@@ -154,6 +188,7 @@ Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup) {
             if (withoutNumber(targetNameOf(name, vmBackupTime(one), 0)) == withoutNumber(target))
                 date = vmBackupTime(one);
         if (rc.ok() && date) rc = vmGetRestoreDetails(*api, name, date, backup);
+        if (rc.ok() && date) rc = isOfWindows(*api, backup, isWindows);
     }
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc.failed()) return rc;
@@ -175,16 +210,17 @@ Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
     }
     const OwnOptions own(optionsFor(visitor_.asNode));
     BackupContents backup;
-    if (const Rc rc = findBackup(target, backup); rc.failed()) {
+    bool isWindows = false;
+    if (const Rc rc = findBackup(target, backup, isWindows); rc.failed()) {
         answer.error = "The server does not show this backup to that computer: " + target;
         return rc;
     }
-    std::vector<std::u16string> settings = settingsForPeople();
-    settings.push_back(u"-asnodename=" + visitor_.asNode);
     if (const Rc rc = run_.connectTargets(backup, {.m_strMountPoint = {},
-                                                   .m_strMountTag = numberOf(target),
-                                                   .settings = std::move(settings),
-                                                   .asksForIt = toUtf8(visitor_.asNode)});
+                                                   .m_strMountTag = request.exportDir,
+                                                   .settings = settingsFor(visitor_.asNode),
+                                                   .isOfWindows = isWindows,
+                                                   .asksForIt = toUtf8(visitor_.asNode),
+                                                   .askersMountID = numberOf(target)});
         rc.failed())
         return rc;
     isConnected_ = true;
@@ -225,25 +261,31 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
     std::u16string place;
     const std::string folder =
         fileForOthers(request.prefix, openFolders_(), place).ok() ? typedPathOf(place) : request.prefix;
+    answer.prefix = request.prefix;
+    answer.errorLog = toUtf8(optGetCurrentOptions()->errorLogName);
+    answer.volumes = request.volumes;
+    for (MountedVolume& volume : answer.volumes) volume.status = volumeStatus::unmounted;
+    for (const MountTargetNews& target : request.targets)
+        answer.targets.push_back({target.name, targetStatus::disconnected});
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
         // The agent may have ended before one had its folder.
         const bool isOwn = isShownFor(dataSet, visitor_);
         const auto isIt = [&](const MountTargetNews& one) {
-            return numberOf(one.name) == dataSet.MountTag && !dataSet.Disks.empty() &&
-                   withoutNumber(one.name) == withoutNumber(dataSet.Disks.front().ShortName);
+            return numberOf(one.name) == numberOf(dataSet) && !dataSet.Disks.empty() &&
+                   withoutNumber(dataSet.Disks.front().ShortName).ends_with(withoutNumber(one.name));
         };
         if (!dataSet.HostName.empty() ||
             (dataSet.MountPoint != folder && !(dataSet.MountPoint.empty() && isOwn)))
             continue;
         if (!isOwn) return rc::accessDenied;
         if (std::ranges::none_of(request.targets, isIt)) continue;
-        if (const Rc rc = run_.startCleanup(dataSet); rc.failed()) return rc;
+        const Rc rc = run_.startCleanup(dataSet, {settingsFor(visitor_.asNode)});
+        tellEnded(run_.ended(), folder, answer);
+        // The volumes tell it: the other end knows which of them somebody uses.
+        const bool isTold =
+            std::ranges::any_of(answer.volumes, [](const MountedVolume& one) { return isInUse(one); });
+        if (rc.failed() && !(rc == rc::mountedVolumeInUse && isTold)) return rc;
     }
-    answer.volumes = request.volumes;
-    for (MountedVolume& volume : answer.volumes) volume.status = volumeStatus::unmounted;
-    for (const MountTargetNews& target : request.targets)
-        answer.targets.push_back({target.name, targetStatus::disconnected});
-    answer.prefix = request.prefix;
     return {};
 }
 
@@ -292,11 +334,11 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     vmFileLevelRestoreLocalData list;
     if (const Rc rc = list.ReadData(); rc.failed()) return rc;
     const auto seen = std::ranges::find_if(list.dataSets(), [&](const vmFileLevelRestoreDataSet& one) {
-        return one.HostName.empty() && isShownFor(one, visitor_) &&
-               one.MountTag == std::to_string(request.mountID);
+        return one.HostName.empty() && isShownFor(one, visitor_) && numberOf(one) == request.mountID;
     });
     const bool isSeen = seen != list.dataSets().end();
-    if (!isSeen && visitor_.asNode.empty()) return rc::outOfSequence;
+    if (!isSeen) said = "That backup is not seen there any more.";
+    if (!isSeen && visitor_.asNode.empty()) return rc::mountUnknown;
     if (const Rc rc = current<RefreshedOptions>()->refresh(); rc.failed()) {
         said = mistakeText;
         return rc;
@@ -308,7 +350,7 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     FLRExtendedSummary summary(toUtf16(machine), *session);
     summary.FLRStartExtendedSummaryTable();
     FilesBackResult result;
-    const Rc rc = isSeen ? copyFrom(*seen, request, result, said) : rc::outOfSequence;
+    const Rc rc = isSeen ? copyFrom(*seen, request, result, said) : rc::mountUnknown;
     summary.FLRFinishExtendedSummaryTable(result, rc);
     if (rc.failed()) return rc;
     for (const std::string& line : tellFilesBack(result, machine)) said += line + '\n';

@@ -36,7 +36,7 @@ private:
     Rc mount(const MountRequest& request, MountAnswer& answer);
     Rc unmount(const MountRequest& request, MountAnswer& answer);
     Rc tryLogin(const MountRequest& request, MountAnswer& answer);
-    Rc findBackup(const std::string& target, BackupContents& backup);
+    Rc findBackup(const std::string& target, BackupContents& backup, bool& isWindows);
 
     Client& client_;
     const AgentVisitor visitor_;

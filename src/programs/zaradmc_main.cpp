@@ -80,6 +80,7 @@ constexpr NoticeText notices[] = {
     {SessionNotice::authenticationOff, 1144},
     {SessionNotice::wrongPassword, 1051},
     {SessionNotice::storedPasswordWrong, 1502},
+    {SessionNotice::passwordReadable, 1503},
     {SessionNotice::passwordRejected, 1262},
     {SessionNotice(259), 304},
     {SessionNotice(260), 305},

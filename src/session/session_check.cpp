@@ -43,13 +43,6 @@ Rc openPastAgent(SessionObject& session) {
     return rc;
 }
 
-const ReplServer* replicaOf(const clientOptions& options) {
-    for (const std::u16string& name : options.myReplicationServers)
-        for (const ReplServer& server : options.replServers)
-            if (StriCmp(server.name, name) == 0) return &server;
-    return nullptr;
-}
-
 // The server that holds the node's replica answers in place of its own.
 Rc failOver(SessionObject& session, Rc failure) {
     SessionAttributes& attr = session.attr;
@@ -162,6 +155,13 @@ Rc prepareForUse(SessionObject& session, CheckFor what) {
 }
 
 }  // namespace
+
+const ReplServer* replicaOf(const clientOptions& options) {
+    for (const std::u16string& name : options.myReplicationServers)
+        for (const ReplServer& server : options.replServers)
+            if (StriCmp(server.name, name) == 0) return &server;
+    return nullptr;
+}
 
 PingAnswer PingSess(SessionObject& session) {
     const SessionLock lock(session, std::try_to_lock);

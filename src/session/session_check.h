@@ -23,7 +23,11 @@ namespace zar {
 
 class SessionObject;
 
+struct ReplServer;
 struct clientOptions;
+
+// The server that holds the node's replica; null when the options know none.
+const ReplServer* replicaOf(const clientOptions& options);
 
 enum class CheckFor : std::uint8_t {
     use,      // it answers, and acts for the node that it should

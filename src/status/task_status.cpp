@@ -42,6 +42,11 @@ void QzcTaskStatus::ccDeleteTasklet(const std::shared_ptr<QzcTaskletStatus>& tas
     if (std::erase(tasklets_, tasklet) > 0) ofEnded_ += tasklet->collect().counters;
 }
 
+void QzcTaskStatus::ccAddStats(const TaskletCounters& counters) {
+    const std::lock_guard lock(mutex_);
+    ofEnded_ += counters;
+}
+
 void QzcTaskStatus::ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) {
     const std::lock_guard lock(mutex_);
     newFailures_.push_back({rc, message, names});

@@ -47,6 +47,7 @@ public:
     // --- Workers ---
     std::shared_ptr<QzcTaskletStatus> ccAddTasklet(std::shared_ptr<SessionObject> session);
     void ccDeleteTasklet(const std::shared_ptr<QzcTaskletStatus>& tasklet);  // its counts stay
+    void ccAddStats(const TaskletCounters& counters);                        // of what no worker has done
     void allIsPlanned() { allPlanned_ = true; }                              // from any thread
 
     // --- The controlling thread ---

@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -66,6 +67,8 @@ public:
     ServerMessages messages;
     ServerProcesses processes{messages};
     ServerMarks marks;
+    // For an administrator who stops the server. Empty where it is part of another program.
+    std::function<void()> halt;
 
 private:
     Rc enter(bool alone);

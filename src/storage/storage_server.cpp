@@ -164,6 +164,10 @@ std::uint16_t StorageServer::port() const {
     return state_->port;
 }
 
+void StorageServer::onHalt(std::function<void()> work) {
+    state_->store.halt = std::move(work);
+}
+
 void StorageServer::stop() {
     state_->store.catalogues.interrupt();
     state_->maintenance = {};  // asks it and waits

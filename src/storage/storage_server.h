@@ -63,6 +63,9 @@ public:
     Rc listenSharedMemory(std::uint16_t port);
     Rc listenPipe(std::u16string_view name);
 
+    // What an administrator's HALT does, on his session's thread. Set before the server listens; without it
+    // HALT is refused.
+    void onHalt(std::function<void()> work);
     // Breaks off the sessions and waits for them. The server may listen again.
     void stop();
 

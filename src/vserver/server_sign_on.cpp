@@ -102,6 +102,13 @@ private:
             client.osName = enhanced2.clntOSName.text(rules);
             client.computerName = enhanced2.tcpipName.text(rules);
             client.address = enhanced2.tcpipAddr.text(rules);
+            client.processorVendor = enhanced2.processorVendor.text(rules);
+            client.processorBrand = enhanced2.processorBrand.text(rules);
+            client.processorModel = enhanced2.processorModel.text(rules);
+            client.processorType = enhanced2.processorType.text(rules);
+            client.processorCount = enhanced2.processorCount;
+            client.hypervisor = enhanced2.hyperVisor.text(rules);
+            client.macAddress = enhanced2.macAddress.text(rules);
             if (client.functions.has(verb::usesSaltedKeys)) client.ticket = Secret(enhanced2.ownerMsg);
             return {};
         }

@@ -34,6 +34,10 @@ struct ClientFacts {
     std::uint8_t applicationType = 0;
     FourPartVersion version;
     Secret ticket;  // that an earlier sign-on has brought it
+
+    // Its machine's hardware, as far as it knows it.
+    std::u16string processorVendor, processorBrand, processorModel, processorType, hypervisor, macAddress;
+    std::uint16_t processorCount = 0;
 };
 
 class SignOnPolicy {

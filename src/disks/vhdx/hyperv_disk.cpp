@@ -36,7 +36,7 @@ bool isPowerOfTwo(std::uint32_t value) {
 Rc HyperVDisk::CreateHypervVhd(std::u16string_view path, std::uint64_t size, std::uint32_t blockSize,
                                std::uint32_t logicalSectorSize, std::uint32_t physicalSectorSize,
                                DiskFileKind kind, DiskStyle style) {
-    constexpr std::uint64_t smallest = 3 << 20, largestVhd = std::uint64_t{2} << 40;
+    constexpr std::uint64_t largestVhd = std::uint64_t{2} << 40;
     constexpr std::uint32_t megabyte = 1 << 20;
     const auto isSector = [](std::uint32_t value) { return value == 512 || value == 4096; };
     switch (kind) {
@@ -55,7 +55,7 @@ Rc HyperVDisk::CreateHypervVhd(std::u16string_view path, std::uint64_t size, std
         default:
             return rc::invalidParameter;
     }
-    if (size < smallest || logicalSectorSize == 0 || size % logicalSectorSize) return rc::invalidParameter;
+    if (size < smallestHypervDisk || logicalSectorSize == 0 || size % logicalSectorSize) return rc::invalidParameter;
     VhdxGuid identity;
     if (!m_page83Data.empty() && !identity.Parse(m_page83Data)) return rc::invalidParameter;
     const NewDisk disk{identity, size, blockSize, logicalSectorSize, physicalSectorSize};

@@ -24,6 +24,8 @@
 
 namespace zar {
 
+inline constexpr std::uint64_t smallestHypervDisk = 3 << 20;
+
 enum class DiskStyle : std::uint32_t { fixed = 0, dynamic = 1 };
 
 class HyperVDisk {

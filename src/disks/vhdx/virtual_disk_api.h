@@ -1,5 +1,5 @@
 // The system's interface for files that hold disks, as "VirtDisk.dll" offers it. This machine's answers for
-// VHDX files; those of the older VHD format and ISO images it does not know.
+// VHDX files, for whole disks in the older VHD format, and for ISO images, which it only reads.
 //
 // The handle of an attached disk is read and written with ReadFile and WriteFile, at any place; a disk that
 // only holds what differs has its parents behind it. Every function answers a Win32 code.

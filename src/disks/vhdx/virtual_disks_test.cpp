@@ -5,7 +5,9 @@
 #include "base/codes.h"
 #include "base/text/bytes.h"
 #include "disks/vhdx/hyperv_disk.h"
+#include "disks/vhdx/plain_disk.h"
 #include "disks/vhdx/test_disks.h"
+#include "platform/text/text.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/test_network.h"
 
@@ -160,6 +162,60 @@ TEST(HyperVDisk, isMadeWrittenAndReadBack) {
     if (haveCommand("qemu-img")) {
         EXPECT_TRUE(run("qemu-img check -f vhdx " + computer.linuxPath("new.vhdx")));
     }
+}
+
+TEST(HyperVDisk, mayHaveAnOlderFormat) {
+    const TestComputer computer;
+    const VirtualDiskLibrary library;
+    FileSubsystem subsystem;
+    const Present<FileSubsystem> present(subsystem);
+    static_cast<void>(subsystem.init());
+    const auto bytes = randomBytes(1 << 20, 5);
+    for (const DiskStyle style : {DiskStyle::fixed, DiskStyle::dynamic}) {
+        const std::string name = style == DiskStyle::fixed ? "fixed.vhd" : "dynamic.vhd";
+        const std::u16string path = u"C:\\" + toUtf16(name);
+        HyperVDisk disk;
+        ASSERT_TRUE(disk.CreateHypervVhd(path, 5 << 20, 0, 0, 0, DiskFileKind::vhd, style).ok());
+        EXPECT_TRUE(disk.SetVirtualDiskParent(path).failed()) << "it has none";
+        disk.CloseDiskHandle();
+        ASSERT_TRUE(disk.OpenHypervVhd(path, disk.m_vhdDiskHandle).ok());
+        ASSERT_TRUE(disk.AttachHypervVhd(disk.m_vhdDiskHandle, false).ok());
+        ASSERT_TRUE(disk.WriteHypervVhd(disk.m_vhdDiskHandle, (2 << 11) - 8, bytes).ok());
+        EXPECT_TRUE(disk.WriteHypervVhd(disk.m_vhdDiskHandle, 5 << 11, bytes).failed()) << "behind the disk";
+        ASSERT_TRUE(disk.GetHypervVhdInfo(disk.m_vhdDiskHandle).ok());
+        EXPECT_EQ(disk.m_virtualSize, 5u << 20);
+        ASSERT_TRUE(disk.DetachHypervVhd(disk.m_vhdDiskHandle).ok());
+
+        PlainDisk again;
+        ASSERT_EQ(again.open(path), Rc());
+        std::vector<std::uint8_t> all(5 << 20), expected(5 << 20);
+        ASSERT_EQ(again.read(0, all), Rc());
+        std::ranges::copy(bytes, expected.begin() + (2 << 20) - 4096);
+        EXPECT_TRUE(all == expected);
+        VirtualDiskDetails details;
+        ASSERT_TRUE(GetVirtualDiskDetails(path, details).ok());
+        EXPECT_EQ(details.kind,
+                  style == DiskStyle::fixed ? VirtualDiskKind::fixed : VirtualDiskKind::dynamic);
+        if (!haveCommand("qemu-img")) continue;
+        std::ofstream(computer.linuxPath("raw"), std::ios::binary)
+            .write(reinterpret_cast<const char*>(expected.data()), expected.size());
+        EXPECT_TRUE(run("qemu-img compare -f vpc -F raw " + computer.linuxPath(name) + " " +
+                        computer.linuxPath("raw")));
+    }
+
+    std::string image(17 * 2048, '\0');
+    put(image, 16 * 2048 + 1, "CD001");
+    computer.write("disc.iso", image);
+    HyperVDisk disk;
+    ASSERT_TRUE(disk.OpenHypervVhd(u"C:\\disc.iso", disk.m_vhdDiskHandle).ok());
+    EXPECT_TRUE(disk.AttachHypervVhd(disk.m_vhdDiskHandle, false).failed());
+    ASSERT_TRUE(disk.AttachHypervVhd(disk.m_vhdDiskHandle, true).ok());
+    std::vector<std::uint8_t> start;
+    ASSERT_TRUE(disk.ReadHypervVhd(disk.m_vhdDiskHandle, start).ok());
+    EXPECT_EQ(std::string(start.begin(), start.end()), image);
+    disk.CloseDiskHandle();
+    computer.write("none", image.substr(0, 4096));
+    EXPECT_TRUE(disk.OpenHypervVhd(u"C:\\none", disk.m_vhdDiskHandle).failed());
 }
 
 }  // namespace

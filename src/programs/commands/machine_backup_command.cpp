@@ -11,6 +11,7 @@
 #include "base/trace/trace_flags.h"
 #include "image/codes.h"
 #include "image/quenby/quenby_backup.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -139,8 +140,12 @@ Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const 
     if (const Rc rc = host.vmGetVMList({.text = wanted}, machines); rc.failed()) return rc;
     FirstFailure failure;
     for (const std::unique_ptr<vmEntry>& machine : machines) {
-        const Rc rc = machine->vmFinalRCInternal;
-        if (rc == rc::vmNotFound)
+        const bool isInFolder = machine->vmBackupType == VmBackupType::hyperVFull;
+        const Rc rc =
+            machine->vmFinalRCInternal.ok() && isInFolder ? rc::notOffered : machine->vmFinalRCInternal;
+        if (rc == rc::notOffered)
+            console.fail(nlMsgText(26560, machine->vi.vmName.view()));
+        else if (rc == rc::vmNotFound)
             console.failMissing(noMachineText(toUtf8(machine->vi.vmName.view())));
         else if (rc == rc::hostMissing)
             console.fail(

@@ -75,7 +75,8 @@ Rc copy(Console& console, SessionObject& session, const std::string& machine, Gu
     const Rc rc = bringFilesBack(
         way, request,
         [&](const FilesBackResult& soFar) {
-            console.progress(machine + ": " + std::to_string(soFar.bytes >> 20) + " MB copied");
+            console.progress(formatNarrow("%s: %llu of %llu MB copied", machine, soFar.bytes >> 20,
+                                          soFar.bytesAhead >> 20));
             return !stopped;
         },
         result);

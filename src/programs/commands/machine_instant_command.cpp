@@ -13,6 +13,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/commands/machine_runs.h"
 #include "programs/console.h"
+#include "programs/run_output.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -20,8 +21,10 @@
 #include "vm/instant/codes.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/codes.h"
+#include "vm/machine/disk_selection.h"
 #include "vm/model/codes.h"
 #include "vm/mount/codes.h"
+#include "vm/mount/file_level_restore.h"
 #include "vm/restore/codes.h"
 
 namespace zar {
@@ -55,7 +58,8 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
             "' lists the machines that run from backups, and can't be read or changed. Once it can, " +
             command(machine, "vmcleanup") + " does what is left.");
     else if (rc == rc::machineBusy || rc == rc::startedByOtherNode || rc == rc::vmNameInUse ||
-             rc == rc::datastoreUnusable || rc == rc::noMachineHost)
+             rc == rc::datastoreUnusable || rc == rc::noMachineHost || rc == rc::moveNotCancelled ||
+             rc == rc::vmDiskNotFound)
         console.noteTold(rc);
     else if (rc == rc::machineEnded)
         console.say(machine + " is gone, with all that it had written.");
@@ -118,7 +122,11 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
         nlPrintf(1108, "VMRESTORETYPE", "restore vm");
         return rc::invalidParameter;
     }
-    const std::string& backup = line.operands.front();
+    // "web:-vmdk=Hard Disk 2": what stands behind the name says which disks.
+    const std::u16string typed = toUtf16(line.operands.front());
+    std::u16string_view front = typed;
+    const std::u16string disks(DiskWords::cutOff(front).text());
+    const std::string backup = toUtf8(front);
     const std::string machine = options->vmName.empty() ? backup : toUtf8(options->vmName);
     if (type == VmRestoreType::instantAccess && options->replace == Replace::all)
         return console.refuse(
@@ -142,7 +150,9 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
                                  .notLater = line.options.pitDate,
                                  .settings = settingsForRunning(),
                                  .mayReplace = options->replace == Replace::all,
-                                 .starts = isToStart || type == VmRestoreType::instantRestore};
+                                 .starts = isToStart || type == VmRestoreType::instantRestore,
+                                 .disks = disks};
+    const MachineStatistics statistics(session, wantedDetail() == Detail::verbose);
     Rc rc;
     if (type == VmRestoreType::instantRestore)
         rc = run.startInstantRestore(request);

@@ -6,14 +6,15 @@
 
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
-#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
+#include "c2c/codes.h"
 #include "options/node_name.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
@@ -22,6 +23,8 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "programs/run_output.h"
+#include "session/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
@@ -38,7 +41,6 @@
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
-#include "vm/tables/object_names.h"
 
 namespace zar {
 namespace {
@@ -47,7 +49,7 @@ constexpr int inHour = 3600;
 
 // Where backups are seen when nobody says where: below the home of who may make nothing in the first folder.
 std::string usualMountPoint() {
-    return geteuid() == 0 ? "/krvmount" : homeDirectory() + "/krvmount";
+    return geteuid() == 0 ? usualMountRoot : homeDirectory() + usualMountRoot;
 }
 
 constexpr char nobodyNamed[] =
@@ -64,117 +66,86 @@ Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<d
     return rc == rc::invalidFileSystem ? rc::nothingFound : rc;  // a pattern fits other ones
 }
 
-// Disks of which the backup has nothing to show.
-void tellLeftOut(const BackupContents& backup) {
-    constexpr MessageNumber reasons[] = {26036, 26037, 26038, 26039, 26040};
-    for (const DiskRestoreData& disk : backup.disks) {
-        const std::uint8_t status = disk.diskObjInfo.status;
-        if (status == 0) continue;
-        MessageNumber why = 26041;
-        for (int bit = 0; bit < 5; ++bit)
-            if (status & 1 << bit) why = reasons[bit];
-        nlPrintf(3108, diskName(disk.diskNumber), nlMsgText(why));
-    }
-}
-
-void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
-    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
-        if (volume.VolumeMountStatus == volumeStatus::mounted) {
-            const std::string& place = volume.OriginalMountPoint;
-            const std::string was = place.size() == 1 && place != "/" ? place + ": in the machine"
-                                    : !place.empty()                  ? place + " in the machine"
-                                    : volume.VolumeLabel.empty()      ? volume.FileSystemType
-                                                                      : '"' + volume.VolumeLabel + '"';
-            console.say(
-                withoutControls(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName, was)));
-        } else if (volume.VolumeMountStatus != volumeStatus::skipped) {
-            console.say(withoutControls(
-                formatNarrow("  %s can't be shown: %s", volume.DeviceName, volume.mountErrorText)));
-            console.noteLeftOut();
-        }
-    }
-}
-
-void explain(Console& console, Rc rc, const std::string& machine, const std::string& place, std::string why) {
-    while (why.ends_with('\n')) why.pop_back();
+// What the steps have not told. `computer`: another one, or none.
+void explain(Console& console, Rc rc, const std::string& place, const std::string& computer = {}) {
+    const std::string there = computer.empty() ? "" : " on " + computer;
     if (rc == rc::alreadyExists)
-        console.fail(place + " is not empty. Name a new folder.");
+        console.fail(place + " is not empty" + there + ". Name a new folder.");
     else if (rc == rc::agentMissing || rc == rc::shellMissing)
-        console.fail("The program zarmount is missing, which belongs beside zarc.");
-    else if (rc == rc::targetFailed)
-        console.fail("The disks of " + machine + " can't be shown. " + why);
-    else if (rc == rc::noVolumes)
-        console.fail("The disks of " + machine + " hold no file system that this computer can read.");
-    else if (!why.empty())
-        console.fail(why);
+        console.fail(computer.empty()
+                         ? "The program zarmount is missing, which belongs beside zarc."
+                         : "On " + computer + " the program zarmount is missing, which belongs beside zaragent.");
+    else if (isCommFailure(rc) && !computer.empty())
+        console.fail("The connection to " + computer + " is lost. 'zarc unexpose " + forShell(place) +
+                     " -node=" + computer + "' ends what may be there.");
+    else if (rc != rc::abortedByUser)
+        console.noteTold(rc);
 }
 
-std::unique_ptr<IvmFileLevelRestoreInterface> elsewhere(AgentSession& agent, const std::string& node) {
-    return std::make_unique<vmFileLevelRestoreRemoteLinuxFunctions>(agent.line(), node);
+// A line that is lost between two requests is opened anew.
+std::unique_ptr<IvmFileLevelRestoreInterface> elsewhere(Console& console, AgentSession& agent,
+                                                        SessionObject& session, const std::string& node) {
+    return std::make_unique<vmFileLevelRestoreRemoteLinuxFunctions>(
+        agent.line(), node, [&] { return openAgentOf(console, toUtf16(node), session, agent); });
 }
 
 // By the computer that shows it, whichever would do it now.
-Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet, CleanupOf what) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     AgentSession agent;
     if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), *session, agent); rc.failed())
         return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
-    vmFileLevelRestore there(elsewhere(agent, dataSet.HostName));
-    const Rc rc = there.startCleanup(dataSet);
-    if (rc == rc::mountedVolumeInUse || rc == rc::someStillMounted || rc == rc::allStillMounted)
-        console.fail("Somebody uses " + there.errorText() + " on " + dataSet.HostName +
-                     ". The same command goes on when that has ended.");
-    else if (rc.failed())
-        console.fail(
-            dataSet.HostName + " did not end it. " + there.errorText() +
-            (dataSet.RemoteErrorLog.empty() ? "" : " Its log there: " + dataSet.RemoteErrorLog + '.') +
-            " The same command tries again.");
+    vmFileLevelRestore there(elsewhere(console, agent, *session, dataSet.HostName), Steps::told);
+    const Rc rc = there.startCleanup(dataSet, std::move(what));
+    if (rc.failed()) explain(console, rc, dataSet.MountPoint, dataSet.HostName);
     return rc;
 }
 
-Rc endOne(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
-    if (isElsewhere(dataSet)) return endElsewhere(client, console, dataSet);
-    vmFileLevelRestore run;
-    const Rc rc = run.startCleanup(dataSet);
-    if (rc == rc::mountedVolumeInUse)
-        console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + forShell(dataSet.MountPoint) +
-                     "' goes on when that has ended.");
-    else if (rc.failed())
-        console.fail(rc, toUtf16(dataSet.MountPoint));
+Rc endOne(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet, bool isOld) {
+    CleanupOf what{settingsForAgent(), isOld};
+    what.settings.push_back(u"-commrestartduration=0");
+    if (isElsewhere(dataSet)) return endElsewhere(client, console, dataSet, std::move(what));
+    vmFileLevelRestore run(Steps::told);
+    const Rc rc = run.startCleanup(dataSet, std::move(what));
+    if (rc.failed()) explain(console, rc, dataSet.MountPoint);
     return rc;
 }
 
 Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet,
-              SessionObject* session) {
+              SessionObject* session, bool isOld = false) {
     const auto tell = [&](SessionObject* to, const std::function<Rc()>& work) {
         return vmVddkFileLevelRestoreVM(to, toUtf16(dataSet.VMName), cleanupEvents, work);
     };
-    if (session) return tell(session, [&] { return endOne(client, console, dataSet); });
-    const Rc rc = endOne(client, console, dataSet);
+    if (session) return tell(session, [&] { return endOne(client, console, dataSet, isOld); });
+    const Rc rc = endOne(client, console, dataSet, isOld);
     if (const auto found = sessionForNews(client)) (void)tell(found.get(), [rc] { return rc; });
     return rc;
+}
+
+std::string mountTagIn(const clientOptions& options) {
+    const std::string tag = keepAllowedCharacters(
+        toUtf8(options.mountTag), "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
+    if (tag.size() != options.mountTag.size()) nlPrintf(3180, "-mounttag", tag);
+    return tag;
 }
 
 vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
                                          const BackupContents& backup, bool isWindows) {
     vmFileLevelRestoreParameter wanted{
+        .m_strMountTag = mountTagIn(options),
         .settings = settingsForPeople(),
         .isOfWindows = isWindows,
         .m_bExportFs = options.exportFs,
-        .m_strExportParameter = options.exportFs ? toUtf8(options.exportParameter) : ""};
+        .m_strExportParameter = toUtf8(options.exportParameter)};
     if (line.operands.size() == 2) {
         wanted.m_strMountPoint = absolutePath(line.operands[1]);
         return wanted;
     }
-    const std::string tag = keepAllowedCharacters(
-        toUtf8(options.mountTag), "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
-    if (tag.size() != options.mountTag.size()) nlPrintf(3180, "-mounttag", tag);
     wanted.m_strMountPoint =
         mountPlace(options.mountPoint.empty() ? usualMountPoint() : absolutePath(toUtf8(options.mountPoint)),
-                   tag, backup.vmName, backup.date);
-    wanted.m_strMountTag = tag;
+                   wanted.m_strMountTag, backup.vmName, backup.date);
     return wanted;
 }
 
@@ -185,22 +156,22 @@ bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
 
 Rc readList(Console& console, vmFileLevelRestoreLocalData& list) {
     const Rc rc = list.ReadData();
-    if (rc.failed()) console.fail(rc, list.path());
+    if (rc.failed()) nlPrintf(3123, typedPathOf(list.path()));
+    if (rc.failed()) console.noteTold(rc);
     return rc;
 }
 
 // The first failure is the result, and stops nothing. With a session the server hears of it. The last one
 // may lie in a folder of an earlier one.
-Rc endAll(Client& client, Console& console, SessionObject* session,
+Rc endAll(Client& client, Console& console, SessionObject* session, bool areOld,
           const std::function<bool(const vmFileLevelRestoreDataSet&)>& isMeant) {
     vmFileLevelRestoreLocalData list;
     if (const Rc rc = readList(console, list); rc.failed()) return rc;
+    const MachineStatistics statistics({}, wantedDetail() == Detail::verbose);
     FirstFailure failure;
     for (const vmFileLevelRestoreDataSet& dataSet : std::views::reverse(list.dataSets())) {
         if (!isMeant(dataSet)) continue;
-        const Rc rc = endExposed(client, console, dataSet, session);
-        if (rc.ok()) console.say(dataSet.VMName + " is no longer seen at " + dataSet.MountPoint + ".");
-        failure.note(rc);
+        failure.note(endExposed(client, console, dataSet, session, areOld));
     }
     return failure.result();
 }
@@ -208,55 +179,44 @@ Rc endAll(Client& client, Console& console, SessionObject* session,
 // Without a name nobody is let in.
 Rc shareMachine(Console& console, vmFileLevelRestore& run) {
     const std::string reader = toUtf8(optGetCurrentOptions()->exportParameter);
-    const Rc rc = reader.empty() ? rc::noSuchAccount : run.share(reader);
-    if (rc.ok())
-        console.say(formatNarrow("%s can read it over the network: \\\\%s\\%s", reader, optComputerName(),
-                                 run.dataSet().ExportDir));
-    else if (reader.empty())
-        console.fail(nobodyNamed);
-    else if (rc == rc::noSuchAccount)
-        console.fail("It is no share: there is no user " + reader + " here.");
-    else
-        console.fail("It is no share: that takes Samba, and a right to 'net usershare'.");
+    if (reader.empty()) return console.refuse(rc::noSuchAccount, nobodyNamed);
+    const Rc rc = run.share(reader);
+    if (rc == rc::noSuchAccount || rc == rc::noGuestShare) console.noteTold(rc);
     return rc;
 }
 
-Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup,
-                   const std::string& node, const std::string& place) {
-    const std::string machine = toUtf8(backup.vmName);
+Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup, bool isWindows,
+                   const std::string& node, const std::string& place, const std::string& tag) {
     if (session.attr.serverAddress.empty())
         return console.refuse("-node needs a server that both machines use: TCPSERVERADDRESS names it.");
     AgentSession agent;
     if (const Rc rc = openAgentOf(console, toUtf16(node), session, agent); rc.failed()) return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
-    vmFileLevelRestore there(elsewhere(agent, node));
+    vmFileLevelRestore there(elsewhere(console, agent, session, node), Steps::told);
     const Options options = optGetCurrentOptions();
     const std::string reader = toUtf8(options->exportParameter);
     const Rc rc = vmVddkFileLevelRestoreVM(&session, backup.vmName, mountEvents, [&] {
-        return there.startFileLevelRestore(
-            backup,
-            {.m_strMountPoint = place, .m_bExportFs = options->exportFs, .m_strExportParameter = reader});
+        return there.startFileLevelRestore(backup, {.m_strMountPoint = place,
+                                                    .m_strMountTag = tag,
+                                                    .isOfWindows = isWindows,
+                                                    .m_bExportFs = options->exportFs,
+                                                    .m_strExportParameter = reader});
     });
-    if (rc == rc::agentMissing || rc == rc::shellMissing)
-        console.fail("On " + node + " the program zarmount is missing, which belongs beside zaragent.");
-    else if (rc.failed() && there.errorText().empty() && (isCommFailure(rc) || rc == rc::alreadyExists))
-        console.fail(isCommFailure(rc) ? "The connection to " + node + " is lost. 'zarc unexpose " + place +
-                                             " -node=" + node + "' ends what may be there."
-                                       : place + " is not empty on " + node + ". Name a new folder.");
-    else if (rc.failed())
-        explain(console, rc, machine, place, there.errorText());
-    if (rc.failed()) return rc;
-    console.say(formatNarrow("%s as it was at %s is seen on %s at %s. 'zarc unexpose %s -node=%s' ends that.",
-                             machine, dateToString(backup.date), node, place, place, node));
-    showVolumes(console, there.dataSet());
-    tellLeftOut(backup);
-    const Rc shared = options->exportFs ? there.share(reader) : Rc();
-    if (options->exportFs && shared.ok())
-        console.say(formatNarrow("%s can read it over the network: \\\\%s\\%s", reader, node,
-                                 there.dataSet().ExportDir));
-    if (shared.failed())
-        console.fail(reader.empty() ? nobodyNamed : "It is no share on " + node + " for " + reader + '.');
-    return shared;
+    if (rc.failed()) {
+        explain(console, rc, place, node);
+        return rc;
+    }
+    console.say(nlMsgText(26551, node, place, forShell(place), node));
+    return options->exportFs ? shareMachine(console, there) : Rc();
+}
+
+// Who may read it here without a share has to be somebody, too.
+Rc checkReader(Console& console) {
+    const std::u16string reader = optGetCurrentOptions()->exportParameter;
+    if (reader.empty() || accountByName(reader)) return {};
+    nlPrintf(3176, reader);
+    console.noteTold(rc::noSuchAccount);
+    return rc::noSuchAccount;
 }
 
 Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& session,
@@ -270,12 +230,12 @@ Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& sessi
                      "' in its server.opt names it. With -node=" + own + " it is done here.");
     if (rc.failed()) return rc;
     const Options options = optGetCurrentOptions();
-    const std::string top = toUtf8(options->mountPoint), tag = toUtf8(options->mountTag);
+    const std::string top = toUtf8(options->mountPoint), tag = mountTagIn(*options);
     const std::string place = line.operands.size() == 2 ? line.operands[1]
-                                                        : mountPlace(top.empty() ? "/krvmount" : top,
+                                                        : mountPlace(top.empty() ? usualMountRoot : top,
                                                                      tag.empty() ? "krv_file_level" : tag,
                                                                      backup.vmName, backup.date);
-    return exposeElsewhere(console, *session, backup, addressOfPartner(partner), place);
+    return exposeElsewhere(console, *session, backup, false, addressOfPartner(partner), place, tag);
 }
 
 }  // namespace
@@ -395,24 +355,22 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
+    const MachineStatistics statistics(session, wantedDetail() == Detail::verbose);
     if (hasPartner && !isWindows) return exposeAtPartner(console, session, backup, line);
     if (!node.empty() && StriCmp(toUtf16(node), own) != 0)
-        return exposeElsewhere(console, *session, backup, node, line.operands[1]);
-    const vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup, isWindows);
+        return exposeElsewhere(console, *session, backup, isWindows, node, line.operands[1], mountTagIn(*options));
+    vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup, isWindows);
+    wanted.isOnReplica = session->attr.onFailoverServer;
     const std::string& place = wanted.m_strMountPoint;
-    vmFileLevelRestore run;
+    vmFileLevelRestore run(Steps::told);
     rc = vmVddkFileLevelRestoreVM(session.get(), backup.vmName, mountEvents,
                                   [&] { return run.startFileLevelRestore(backup, wanted); });
     if (rc.failed()) {
-        explain(console, rc, machine, place, run.errorText());
-        if (rc == rc::noVolumes) showVolumes(console, run.dataSet());
+        explain(console, rc, place);
         return rc;
     }
-    console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.", machine,
-                             dateToString(backup.date), place, forShell(place)));
-    showVolumes(console, run.dataSet());
-    tellLeftOut(backup);
-    return options->exportFs ? shareMachine(console, run) : Rc();
+    console.say(nlMsgText(26550, place, forShell(place)));
+    return options->exportFs ? shareMachine(console, run) : checkReader(console);
 }
 
 std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::string& typed,
@@ -420,6 +378,7 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
     vmFileLevelRestoreLocalData list;
     const std::string place = node.empty() ? absolutePath(typed) : typed;
     if (const Rc rc = readList(console, list); rc.failed()) return rc;
+    const MachineStatistics statistics({}, wantedDetail() == Detail::verbose);
     // One that was killed while it was shown there is in the list, too. What lies on top goes first.
     FirstFailure failure;
     bool isThere = false;
@@ -435,7 +394,8 @@ Rc unexposeOldMachines(Client& client, Console& console, const std::string& type
     std::int64_t hours = 0;
     if (!readNumber(typed, hours) || hours < 0)
         return console.refuse("-vmmountage is a number of hours: -vmmountage=24");
-    return endAll(client, console, session, [&](const auto& dataSet) { return isOlder(dataSet, hours); });
+    return endAll(client, console, session, true,
+                  [&](const auto& dataSet) { return isOlder(dataSet, hours); });
 }
 
 Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
@@ -470,7 +430,7 @@ Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
                                            : "Which of these?" + places);
         return rc::nothingFound;
     }
-    return endAll(client, console, session.get(), isMeant);
+    return endAll(client, console, session.get(), false, isMeant);
 }
 
 }  // namespace zar

@@ -8,16 +8,15 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
 #include "programs/stored_run.h"
-#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
+#include "vm/described/folder_machines.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/codes.h"
-#include "vm/model/machine_folder.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/new_machine.h"
@@ -29,15 +28,15 @@ enum class Present { no, off, runs };
 
 Rc findPresent(Console& console, const std::u16string& name, Present& present) {
     present = Present::no;
-    if (const std::u16string folder = optGetCurrentOptions()->targetPath; !folder.empty()) {
-        const std::u16string place = windowsPathOf(toUtf8(folder)) + u'\\' + machineFileName(name);
-        if (psFileExists(place)) present = Present::off;
+    if (const std::u16string folder = folderForMachines(*optGetCurrentOptions()); !folder.empty()) {
+        if (psFileExists(folder + u'\\' + folderNameOf(name))) present = Present::off;
         return {};
     }
     MachineRun run;
     if (const Rc rc = openHost(console, run, MachineTask::query); rc.failed()) return rc;
     VmList machines;
-    if (const Rc rc = run.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
+    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .isForAll = false}, machines); rc.failed())
+        return rc;
     for (const auto& machine : machines)
         if (machine->vi.vmName.view() == name)
             present = machine->vi.vmPowerState == host::powerState::off ? Present::off : Present::runs;
@@ -142,12 +141,9 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     readFromNode(*session, line);
-    std::optional<dsDate> notLater = line.options.pitDate;
-    if (notLater) {
-        const SessionLock lock(*session);
-        notLater = ServerClock(*session).toTheirs(*notLater);
-    }
-    const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater, disks);
+    // The dates of machines' backups are this computer's.
+    const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name,
+                                    line.options.pitDate, disks);
     if (rc == Rc(abortReason::noMatch) ||
         rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
         constexpr std::int32_t missing = 8;

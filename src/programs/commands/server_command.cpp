@@ -99,9 +99,8 @@ std::shared_ptr<const TlsServer> certificateOf(const ServerCommand& command) {
 }
 
 // Until somebody stops it, or it can't go on.
-int serveClients(StorageServer& server, const ServerCommand& command, const std::string& folder,
-                 const std::string& fingerprint) {
-    pkCondBlock wished;
+int serveClients(StorageServer& server, pkCondBlock& wished, const ServerCommand& command,
+                 const std::string& folder, const std::string& fingerprint) {
     const StopAtInterrupt interrupt([&] { wished.post(); });
     std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
                 fingerprint.c_str());
@@ -253,7 +252,9 @@ int serve(const ServerCommand& command) {
     }
     TellsRepair tellsRepair(folder);
     const Present<DiskWatcher> watched(tellsRepair);
+    pkCondBlock wished;  // that it ends
     StorageServer server(directory, std::move(storage));
+    server.onHalt([&] { wished.post(); });
     if (Rc rc = server.open(); rc.failed())
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)
                                         : failureText(rc, command.directory, Issue::shown));
@@ -272,7 +273,7 @@ int serve(const ServerCommand& command) {
             "Another storage agent answers clients that only have ENABLELANFREE YES. To this one "
             "LANFREECOMMMETHOD TCPIP and LANFREETCPPORT %u lead.\n",
             server.port());
-    return serveClients(server, command, folder, tls->fingerprint());
+    return serveClients(server, wished, command, folder, tls->fingerprint());
 }
 
 }  // namespace zar

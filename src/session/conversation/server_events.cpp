@@ -11,6 +11,7 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "settings/step_news.h"
 #include "wire/server_verbs.h"
 
 namespace zar {

@@ -58,7 +58,8 @@ std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm con
     }
     const CommandRow& row = *command.row;
     if (row.answer && row.confirms && confirm == Confirm::yes) {
-        answer.say("It can't be had back.");
+        answer.say(row.words == "halt" ? "Nobody can back up or restore until it is started again."
+                                       : "It can't be had back.");
         return confirmationWanted;
     }
     if (row.answer) return ask(command, answer);

@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
 #include "wire/server_verbs.h"
@@ -109,6 +110,11 @@ Rc CommandAnswer::keepAlive() {
     send();
     if (rc_.ok()) rc_ = line_.flushVerbs();
     return rc_;
+}
+
+void CommandAnswer::breakOff() {
+    line_.abort();
+    if (rc_.ok()) rc_ = rc::commEnded;
 }
 
 Rc CommandAnswer::end(std::uint16_t result) {

@@ -53,6 +53,7 @@ public:
     // Tells the client that the server still works, and finds out whether there is one.
     Rc keepAlive();
     Rc end(std::uint16_t result);
+    void breakOff();  // the client hears no more
     // The first failure to send. Nothing is sent after it.
     Rc result() const { return rc_; }
 

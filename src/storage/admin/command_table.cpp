@@ -31,6 +31,8 @@ constexpr CommandRow rows[] = {
      1, 255, false, question::makeBackupSet},
     {"query backupset", "[NODE]", "which sets the server keeps, and until when", 0, 1, false, question::backupSets},
     {"delete backupset", "NODE NAME", "deletes one of them before its time", 2, 0, true, question::deleteBackupSet},
+    {"query option", "[NAME]", "AliasHalt is the word that stops the server", 0, 1, false, question::options},
+    {"halt", "", "stops the server; it has to be started again at its machine", 0, 0, true, question::halt},
     {"commit", "", "carries out what a macro has changed", 0, 0},
     {"rollback", "", "forgets it", 0, 0},
     {"help", "[COMMAND]", "lists the commands", 0, 2, false, question::help},

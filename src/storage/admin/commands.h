@@ -8,7 +8,7 @@ namespace zar {
 // Those that only ask.
 namespace question {
 AdminAnswer nodes, fileSpaces, occupancy, classes, uses, processes, check, makeBackupSet, backupSets,
-    deleteBackupSet, help;
+    deleteBackupSet, options, halt, help;
 }
 
 // Those that change something.

@@ -173,17 +173,18 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
                                {"Password of", 11},
                                {"Locked", 6},
                                {"Administrator", 13},
-                               {"New", 3}});
+                               {"New", 3},
+                               {"Hardware", 24}});
     SqlRows rows = catalogue.sql().query(
         "SELECT name, platform, lastAccess, keysSet, locked, administrator, id, "
-        "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id) "
+        "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id), hardware "
         "FROM nodes ORDER BY name");
     while (rows.next())
         if (pattern.matches(rows.text(0)))
             listing.row(rows.text(0), inLinuxWords(rows.text(1)), Moment{rows.number(7)},
                         Moment{rows.number(2)}, Day{rows.number(3)}, yesOr(rows.number(4) != 0),
                         yesOr(rows.number(5) != 0),
-                        yesOr(isNewNode(catalogue, rows.number(6), secondsNow())));
+                        yesOr(isNewNode(catalogue, rows.number(6), secondsNow())), rows.text(8));
     return listing.end(rows.result(), command, "node");
 }
 
@@ -311,6 +312,24 @@ std::uint16_t check(AdminQuestion& question, const AdminCommand& command) {
     return check.damages == 0 ? commandResult::done
            : current > 0      ? commandResult::nothingFound
                               : commandResult::incomplete;
+}
+
+// Clients ask for the word that stops the server: their people may have another habit.
+std::uint16_t options(AdminQuestion& question, const AdminCommand& command) {
+    constexpr std::string_view haltAlias = "AliasHalt";
+    Listing listing(question, {{"Option", 12}, {"Setting", 12}});
+    if (Pattern(command.operand(0)).matches(haltAlias)) listing.row(haltAlias, "HALT");
+    return listing.end({}, command, "option");
+}
+
+// Clients expect no answer.
+std::uint16_t halt(AdminQuestion& question, const AdminCommand&) {
+    if (!question.store.halt)
+        return question.fail("No server is asked here, but the folder itself: -tcpserveraddress= names one.");
+    question.store.messages.tell("An administrator stops the server.");
+    question.answer.breakOff();
+    question.store.halt();
+    return commandResult::done;
 }
 
 std::uint16_t help(AdminQuestion& question, const AdminCommand& command) {

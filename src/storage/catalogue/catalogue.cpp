@@ -158,11 +158,14 @@ Rc ObjectCatalogue::removeNode(std::int64_t id) {
     return failure.result();
 }
 
-Rc ObjectCatalogue::noteAccess(std::int64_t node, std::string_view platform, Seconds now) {
+Rc ObjectCatalogue::noteAccess(std::int64_t node, std::string_view platform, std::string_view hardware,
+                               Seconds now) {
     // A sign-on need not wait for the disk: nothing depends on this date.
     FirstFailure failure;
     failure.note(sql_.run("PRAGMA synchronous = NORMAL"));
-    failure.note(sql_.run("UPDATE nodes SET lastAccess = ?, platform = ? WHERE id = ?", now, platform, node));
+    failure.note(sql_.run("UPDATE nodes SET lastAccess = ?, platform = ?, "
+                          "hardware = ifnull(nullif(?, ''), hardware) WHERE id = ?",
+                          now, platform, hardware, node));
     failure.note(sql_.run("PRAGMA synchronous = FULL"));
     return failure.result();
 }

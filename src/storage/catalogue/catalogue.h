@@ -172,7 +172,8 @@ public:
     Rc saveNode(StoredNode& node);  // a new one when it has no id
     // Of one without file spaces.
     Rc removeNode(std::int64_t id);
-    Rc noteAccess(std::int64_t node, std::string_view platform, Seconds now);
+    // Who signs on without a word of the hardware leaves what is known of it.
+    Rc noteAccess(std::int64_t node, std::string_view platform, std::string_view hardware, Seconds now);
 
     // --- File spaces of a node ---
     Rc findFileSpace(std::uint32_t id, StoredFileSpace& fileSpace);

@@ -38,6 +38,11 @@ Rc insert(SqlDatabase& sql, std::uint64_t leader, std::uint64_t reader, Seconds 
 
 }  // namespace
 
+std::uint64_t GroupsInUse::readerOf(std::int64_t node, std::uint64_t number) {
+    constexpr std::uint64_t mark = std::uint64_t{1} << 61, spread = 0x9E3779B97F4A7C15;
+    return mark | ((number ^ static_cast<std::uint64_t>(node) * spread) & (mark - 1));
+}
+
 // Later dates are those of a clock that was wrong.
 Rc GroupsInUse::read(SqlDatabase& sql, Seconds now) {
     leaders_.clear();
@@ -90,6 +95,7 @@ Rc GroupsInUse::hold(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, 
 }
 
 Rc GroupsInUse::letGo(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, std::uint64_t number) {
+    if (const Rc rc = release(sql, readerOf(node, number)); rc.failed()) return rc;
     const Rc rc = checkOwner(sql, leader, node);
     return rc.ok() ? release(sql, numberOfHold(number)) : rc;
 }

@@ -34,11 +34,13 @@ public:
     bool concerns(SqlDatabase& sql, std::uint64_t version, Rc& rc) const;
     bool areIn(SqlDatabase& sql, std::uint32_t fileSpace, Rc& rc) const;
 
+    // By which a node's reader is known who has chosen a number. Others can't end his use.
+    static std::uint64_t readerOf(std::int64_t node, std::uint64_t number);
     // With the groups that it belongs to. `reader` is any number of the session's own.
     static Rc use(SqlDatabase& sql, std::uint64_t leader, std::uint64_t reader, Seconds now);
     static Rc release(SqlDatabase& sql, std::uint64_t reader);
 
-    // Not for other nodes than that of the group: rc::accessDenied.
+    // Not for other nodes than that of the group: rc::accessDenied. Any node lets go of what it has only read.
     static Rc hold(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, std::uint64_t number);
     static Rc letGo(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, std::uint64_t number);
     // For administrators.

@@ -23,11 +23,11 @@ protected:
         EXPECT_EQ(client.end(), 0);
         return client.leader;
     }
-    static void use(StorageTestClient& reader, std::uint64_t leader, ObjectPart part = {0, 512}) {
+    static void use(StorageTestClient& reader, std::uint64_t leader,
+                    const std::vector<ObjectPart>& parts = {{0, 512}}) {
         verb::ObjectRtrvPartial question;
         question.repository = Repository::backup;
         question.versId = leader;
-        const std::vector<ObjectPart> parts = {part};
         question.parts = parts;
         EXPECT_EQ(reader.begin(), Rc());
         EXPECT_EQ(send(reader.line, question), Rc());
@@ -83,13 +83,29 @@ TEST_F(UsedGroups, goWhenTheirReaderWasSilentForAnHour) {
     EXPECT_EQ(members(), 0u);
 }
 
+// Its session never signs off.
+TEST_F(UsedGroups, areLetGoForAReaderThatWasKilled) {
+    constexpr std::uint64_t number = 0xFEDCBA9876543211;
+    const std::uint64_t group = storeGroup(u"1");
+    StorageTestClient killed, other;
+    ASSERT_EQ(killed.open(server.commInfo()), Rc());
+    use(killed, group, {{0, 512}, {number, groupUse::reader}});
+    EXPECT_EQ(remove(group), 50);
+    ASSERT_EQ(other.open(server.commInfo()), Rc());
+    use(other, group, {{number, groupUse::letGo}});
+    ASSERT_EQ(send(other.line, verb::SignOff()), Rc());
+    ASSERT_EQ(other.line.flushVerbs(), Rc());
+    while (remove(group) != 0) psThreadYield();
+    EXPECT_EQ(members(), 0u);
+}
+
 // The computer that it runs on may be off for weeks.
 TEST_F(UsedGroups, stayForAMachineUntilItsOwnerOrAnAdministratorEndsThat) {
     constexpr std::uint64_t number = 0xFEDCBA9876543211;
     const auto say = [&](std::uint64_t leader, std::uint64_t what) {
         StorageTestClient machine;
         EXPECT_EQ(machine.open(server.commInfo()), Rc());
-        use(machine, leader, {number, what});
+        use(machine, leader, {{number, what}});
         EXPECT_EQ(send(machine.line, verb::SignOff()), Rc());
         EXPECT_EQ(machine.line.flushVerbs(), Rc());
     };

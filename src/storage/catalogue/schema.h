@@ -408,6 +408,11 @@ CREATE TRIGGER fileSpaceEmptied AFTER UPDATE OF fileSpace ON directories BEGIN
 END;
 CREATE TRIGGER fileSpaceWent AFTER DELETE ON fileSpaces BEGIN DELETE FROM sums WHERE fileSpace = OLD.id; END;
 )",
+
+    // 30. What nodes tell of their machine's processors.
+    R"(
+ALTER TABLE nodes ADD COLUMN hardware TEXT NOT NULL DEFAULT '';
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -38,6 +38,27 @@ constexpr std::uint8_t refusedWithResult31 = rc::dbDownlevel.number() - 50;
 constexpr std::uint8_t userIdRefused = rc::userIdRejected.number() - 50;
 constexpr std::uint8_t cantLookUp = 12;  // clients say so, and not that somebody is locked out
 
+// They only follow what the server says.
+constexpr bool isFollower(std::uint8_t type) {
+    return type == sessionType::adminConsole || type == sessionType::adminMount;
+}
+
+// "2 x Intel Xeon, 8 cores, KVM, 52:54:00:12:34:56", of what the client knows.
+std::u16string hardwareOf(const ClientFacts& client) {
+    std::u16string text;
+    const auto add = [&](std::u16string_view between, std::u16string_view part) {
+        if (!part.empty()) (text += text.empty() ? u"" : between) += part;
+    };
+    if (client.processorCount != 0) text = formatText(u"%d x", client.processorCount);
+    for (const std::u16string& name : {client.processorVendor, client.processorBrand, client.processorModel})
+        add(u" ", name);
+    if (!client.processorType.empty()) add(u", ", client.processorType + u" cores");
+    add(u", ", client.hypervisor);
+    add(u", ", client.macAddress);
+    constexpr std::size_t longest = 200;
+    return text.substr(0, longest);
+}
+
 bool signsOff(const ReceivedVerb& verb) {
     return verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
 }
@@ -66,7 +87,7 @@ void ClientSession::serve() {
                    : formatText(u"Node '%s' has too many sessions; another one is refused.\n", client.node));
     if (place_) shareProcessorWith(place_->sessionsOfShare());
     if (client.sessionType == sessionType::openRegistration && !mayRegister()) return;
-    if (client.administrator && client.sessionType == sessionType::adminConsole) return tellAll();
+    if (client.administrator && isFollower(client.sessionType)) return tellAll();
     agent = node;
     nodeName = signedOnAs.client.node;
     changes_ = std::make_unique<PendingChanges>(
@@ -229,7 +250,8 @@ void ClientSession::logIdleLine(std::u16string_view target) {
                    own, target, own, target));
 }
 
-void ClientSession::useGroup(std::uint64_t leader) {
+void ClientSession::useGroup(std::uint64_t leader, std::uint64_t number) {
+    if (number != 0) reader_ = GroupsInUse::readerOf(node, number);
     while (reader_ == 0) reader_ = std::random_device()();
     CataloguePool::Lease catalogue;
     Rc rc = store.catalogues.borrow(catalogue);
@@ -365,7 +387,7 @@ bool ClientSession::admitUserId(ObjectCatalogue& catalogue, const ClientFacts& c
 // that is how the first administrator is made.
 std::uint8_t ClientSession::admitAdministrator(Rc found) {
     const std::uint8_t type = signedOnAs.client.sessionType;
-    const bool follows = type == sessionType::adminConsole && !line.inProcess();  // others speak there
+    const bool follows = isFollower(type) && !line.inProcess();  // others speak there
     if (type != sessionType::adminGeneral && !follows) return signOnResult::notServed;
     if (line.inProcess()) return signOnResult::accepted;
     if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : cantLookUp;
@@ -418,13 +440,13 @@ void ClientSession::keepSaltedKey() {
                                    record_.id, ByteView(record_.keys));
 }
 
-dsDate ClientSession::signedOn(const ClientFacts&) {
+dsDate ClientSession::signedOn(const ClientFacts& client) {
     if (!newKey_.empty()) keepSaltedKey();
     // Only for people to see: to the minute will do.
     CataloguePool::Lease catalogue;
     if (const Seconds now = secondsNow(); record_.id != 0 && now - record_.lastAccess >= 60)
         if (store.catalogues.borrow(catalogue).ok())
-            (void)catalogue->noteAccess(record_.id, toUtf8(platform_), now);
+            (void)catalogue->noteAccess(record_.id, toUtf8(platform_), toUtf8(hardwareOf(client)), now);
     return verbDate(record_.lastAccess);
 }
 

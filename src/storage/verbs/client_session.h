@@ -72,7 +72,7 @@ public:
     PartReader& parts();
     RestoreMoment setBegan;  // the backup set that the client asked for last
     // Nobody removes it meanwhile: see groups_in_use.h.
-    void useGroup(std::uint64_t leader);
+    void useGroup(std::uint64_t leader, std::uint64_t number);
     // Also while nobody reads from it.
     void holdGroup(std::uint64_t leader, std::uint64_t number, bool isNeeded);
 

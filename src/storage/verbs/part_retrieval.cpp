@@ -39,7 +39,8 @@ Rc retrieveParts(ClientSession& session, const verb::ObjectRtrvPartial& question
     if (const Rc rc = session.parts().open(question.versId); rc.failed() && rc != rc::crcMismatch)
         return session.endQuestion(abortReason::ofSearch(rc == rc::accessDenied ? rc::notFound : rc));
     if (session.parts().isAt(question.versId) && session.parts().leadsGroup()) {
-        session.useGroup(question.versId);
+        const bool hasNumber = question.parts.size() == 2 && question.parts[1].length == groupUse::reader;
+        session.useGroup(question.versId, hasNumber ? question.parts[1].offset : 0);
         if (question.parts.size() == 1 && question.parts[0].offset != 0)
             session.holdGroup(question.versId, question.parts[0].offset,
                               question.parts[0].length != groupUse::letGo);

@@ -83,6 +83,14 @@ Rc Cluster::detect() {
     return {};
 }
 
+void Cluster::load() {
+    const std::lock_guard lock(mutex_);
+    if (library_ || runningService() != ClusterService::windows) return;
+    library_ = loadClusterLibrary();
+    if (library_ && !current<ClusterServices>()->loadFunctions(library_))
+        ZAR_TRACE(TR_CLUSTER, "the cluster's library lacks functions\n");
+}
+
 const ClusterDisks* Cluster::disks() {
     const std::lock_guard lock(mutex_);
     if (disks_) return &*disks_;

@@ -46,6 +46,7 @@ public:
     ~Cluster();
 
     Rc detect();
+    void load();  // so that the cluster can be asked, also by who takes no part in it
     // The disks of the cluster, asked for once. Null where none runs.
     const ClusterDisks* disks();
     const ClusterDisks* knownDisks();  // null when nobody asked yet

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "options/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/machine/codes.h"
@@ -44,6 +45,7 @@ Rc RunningMachine::open(std::u16string_view id) {
     if (machines_.empty()) return rc::vmNotFound;
     const vmEntry& machine = *machines_.front();
     if (machine.vmFinalRCInternal.failed()) return machine.vmFinalRCInternal;
+    if (!machine.vi.vmMoRefP) return rc::notOffered;  // no host runs it
     if (const Rc rc = utility_.vmStartUtilityThread(); rc.failed()) return rc;
     hasThread_ = true;
     options_ = optGetCurrentOptions();

@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <iostream>
 #include <map>
 #include <set>
 
@@ -38,6 +39,7 @@
 #include "vm/mount/target_mounter.h"
 #include "vm/restore/backup_contents.h"
 #include "vm/restore/codes.h"
+#include "vm/tables/object_names.h"
 #include "wire/group_use.h"
 
 namespace zar {
@@ -47,7 +49,7 @@ constexpr char usage[] =
     "zarmount shows the disks of a virtual machine's backup as files, in a folder\n"
     "below /run/zarmount. 'zarc expose vm' starts it; when unmounted, it ends.\n"
     "  zarmount -c mount add -vmname MACHINE -date \"2026-Dec-24 18:30:00\"\n"
-    "                        -target NAME [-OPTION=VALUE...]\n"
+    "                        -target NAME [-disk LABEL] [-OPTION=VALUE...]\n"
     "  zarmount -c mount view\n"
     "  zarmount -c mount again                what virtual machines run from, after a\n"
     "                                         restart of this computer\n"
@@ -110,8 +112,8 @@ bool clear(const std::string& folder) {
 
 // The server removes nothing of a backup for an hour after somebody has asked for a part of its leader; see
 // group_use.h for longer.
-Rc useBackup(vmAPISendData& api, std::uint64_t leader, const ObjectExtent& first = {0, 1}) {
-    if (const Rc rc = api.beginGetData({&first, 1}, leader); rc.failed()) return rc;
+Rc useBackup(vmAPISendData& api, std::uint64_t leader, const std::vector<ObjectExtent>& parts) {
+    if (const Rc rc = api.beginGetData(parts, leader); rc.failed()) return rc;
     const Rc rc = api.getObj(leader), ended = api.termGetDataWithObj();
     return rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished) ? ended : rc;
 }
@@ -154,7 +156,7 @@ public:
         if (rc.ok())
             rc = line_->with([&](vmAPISendData& api) {
                 return useBackup(api, backup.leader,
-                                 {numberOf(order_["-target"]), groupUse::letGo / sectorSize});
+                                 {{numberOf(order_["-target"]), groupUse::letGo / sectorSize}});
             });
         if (rc.failed()) console_.conclude(rc);
         return rc.failed() ? mountFailed : done;
@@ -244,13 +246,14 @@ private:
         BackupContents backup;
         if (const Rc rc = find(backup); rc.failed()) return rc;
         const auto use = [this, leader = backup.leader] {
-            return line_->with([&](vmAPISendData& api) { return useBackup(api, leader); });
+            const ObjectExtent reader{numberOf(order_["-target"]), groupUse::reader / sectorSize};
+            return line_->with([&](vmAPISendData& api) { return useBackup(api, leader, {{0, 1}, reader}); });
         };
         if (const Rc rc = use(); rc.failed()) return rc;
         if (order_["-needed"] == "yes")
             if (const Rc rc = line_->with([&](vmAPISendData& api) {
                     return useBackup(api, backup.leader,
-                                     {numberOf(order_["-target"]), groupUse::held / sectorSize});
+                                     {{numberOf(order_["-target"]), groupUse::held / sectorSize}});
                 });
                 rc.failed())
                 return rc;
@@ -260,7 +263,12 @@ private:
         if (begun.failed()) return begun;
         for (const DiskRestoreData& disk : backup.disks) {
             if (disk.diskObjInfo.status != 0) continue;  // it was left out
-            if (!disk.diskObjId) return rc::backupIncomplete;
+            if (const std::string& label = order_["-disk"];
+                !label.empty() && label != toUtf8(diskName(disk.diskNumber)))
+                continue;
+            // Who looks around is told that it is missing; a machine can't run without it.
+            if (!disk.diskObjId && order_["-needed"] == "yes") return rc::backupIncomplete;
+            if (!disk.diskObjId) continue;
             auto read = std::make_unique<ServerDisk>(*line_);
             if (const Rc rc = read->open(backup, disk); rc.failed()) return rc;
             auto written = std::make_unique<WrittenDisk>(std::move(read));
@@ -438,6 +446,8 @@ AgentStatus run(int argc, char** argv) {
     if (tellsVersion("zarmount", arguments)) return done;
     Order order;
     if (read(arguments, order)) {
+        if (std::string typed; order["-password"] == "read" && std::getline(std::cin, typed))
+            order.settings.push_back("-password=" + typed);
         if (order.verb == "add") return add(order, arguments);
         if (order.verb == "del") return remove(order);
         if (order.verb == "free") return Target(order).letGo(arguments);

@@ -14,8 +14,10 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/threads/thread_manager.h"
+#include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -155,11 +157,18 @@ private:
                 const std::uint64_t size = std::min(readSize_, end - at);
                 block_.resize(std::max(block_.size(), size));
                 const std::span<std::uint8_t> bytes = std::span(block_).first(size);
-                if (Rc rc = reader_.read(at, std::as_writable_bytes(bytes)); rc.failed()) return rc;
+                if (Rc rc = reader_.read(at, std::as_writable_bytes(bytes)); rc.failed()) return unread(rc);
                 if (Rc rc = travel(bytes); rc.failed()) return rc;
                 at += size;
             }
         return rc::success;
+    }
+
+    // Hosts of running machines tell themselves why.
+    Rc unread(Rc rc) const {
+        if (!backup_.isHyperV || rc == rc::abortedByUser) return rc;
+        ZAR_TRACE(TR_VMBACK, "a disk of %s can't be read, rc = %d\n", backup_.vmName, rc);
+        return rc::diskUnread;
     }
 
     Rc travel(ByteView bytes) {
@@ -410,6 +419,11 @@ Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_vie
     DiskPlan plan;
     if (Rc rc = planDisk(backup, disk, plan); rc.failed()) return rc;
     const Rc rc = DiskJob(backup, disk, folder, plan).send(sent);
+    if (rc == rc::diskUnread) {
+        (void)vmPostStatusMessage(backup, VmMessageKind::error, 26555, diskName(disk.number), backup.vmName,
+                                  typedPathOf(disk.location));
+        return rc::controlFileCutShort;
+    }
     if (rc == rc::controlFileCutShort) {
         (void)vmPostStatusMessage(backup, VmMessageKind::error, 14169, backup.vmName, folder);
         return rc;

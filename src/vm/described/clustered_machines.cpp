@@ -7,11 +7,14 @@
 #include "base/trace/trace.h"
 #include "cluster/functions.h"
 #include "cluster/properties.h"
+#include "platform/current.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 
 bool WMIVirtualMachineCluster::IsClusterConnected() {
     if (!connected_) {
+        if (Cluster* const known = current<Cluster>()) known->load();
         OpenedCluster cluster;
         connected_ = dsOpenCluster(cluster) == 0;
     }

@@ -16,6 +16,7 @@ inline constexpr Rc managedObjectMissing{7105};
 inline constexpr Rc managementEnds{7106};
 inline constexpr Rc machineNotListed{7107};
 inline constexpr Rc wrongValueType{7108};
+inline constexpr Rc managementLost{7109};       // the way to it
 inline constexpr Rc managementBroken{7110};     // an earlier failure was of the kind after which nothing works
 inline constexpr Rc notOurMachine{7111};        // the host itself, or another name
 inline constexpr Rc queryTooLong{7112};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/files.h"
 #include "base/text/format.h"
 #include "disks/vhdx/disk_chain.h"
 #include "platform/errors.h"
@@ -63,6 +64,15 @@ void FolderHost::addHost() {
     host.properties = {
         {u"Name", computerName()}, {u"ElementName", computerName()}, {u"EnabledState", running}};
     service_ = addNamed(u"Msvm_VirtualSystemManagementService", u"vmms").path;
+    // New machines and their disks lie where the others do.
+    const std::vector<std::u16string> folders = machineFolders();
+    const std::u16string folder = folders.empty() ? std::u16string() : folders.front();
+    addNamed(u"Msvm_VirtualSystemManagementServiceSettingData", u"vmms").properties = {
+        {u"DefaultExternalDataRoot", folder},
+        {u"DefaultVirtualHardDiskPath", folder},
+        {u"MinimumMacAddress", u"00155D000000"},
+        {u"MaximumMacAddress", u"00155D0000FF"},
+        {u"PrimaryOwnerName", computerName()}};
 
     // What this computer could give a machine.
     SYSTEM_INFO system;
@@ -95,6 +105,7 @@ void FolderHost::addDisk(const std::u16string& settings, const std::u16string& k
     ManagementObject& disk = addNamed(u"Msvm_StorageAllocationSettingData", key);
     disk.properties = {{u"ResourceSubType", std::u16string(virtualDiskType)},
                        {u"InstanceID", key},
+                       {u"Parent", settings},
                        {u"HostResource", std::vector<std::u16string>{file}}};
     connect(settings, u"Msvm_VirtualSystemSettingDataComponent", disk.path);
 }
@@ -116,8 +127,11 @@ void FolderHost::addDevices(const std::u16string& settings, const std::u16string
     addQuantity(u"Msvm_ProcessorSettingData", machine.processors);
     ManagementObject& memory = *addQuantity(u"Msvm_MemorySettingData", machine.memory);
     memory.properties[u"DynamicMemoryEnabled"] = std::uint64_t{0};
-    for (const std::u16string_view limit : {u"Reservation", u"Limit"})
-        memory.properties[std::u16string(limit)] = memory.properties[u"VirtualQuantity"];
+    const auto bound = [&](std::uint64_t own) {
+        return own ? ManagementValue(own) : memory.properties[u"VirtualQuantity"];
+    };
+    memory.properties[u"Reservation"] = bound(machine.reservation);
+    memory.properties[u"Limit"] = bound(machine.limit);
 }
 
 // The note of the last backup. False when the machine's disks are not on top of what it had then.
@@ -129,22 +143,36 @@ bool FolderHost::addSnapshot(const std::u16string& system, const std::u16string&
     ManagementObject& snapshot = addNamed(u"Msvm_VirtualSystemSettingData", id);
     snapshot.properties = {{u"VirtualSystemType", std::u16string(recoveryType)},
                            {u"ElementName", machine.name},
+                           {u"ConfigurationID", machine.id},
                            {u"CreationTime", managementTime(note->time)}};
     path = snapshot.path;
     connect(system, u"Msvm_SnapshotOfVirtualSystem", path);
 
-    std::vector<VhdxGuid> present;
+    // `others`: of disks that hold nothing that was written to last.
+    std::vector<VhdxGuid> present, others;
+    const auto isNoted = [&](const VhdxGuid& data, bool isLast) {
+        return std::ranges::any_of(note->files, [&](const NotedFile& file) {
+            return file.isLast == isLast && file.data == data;
+        });
+    };
     for (const std::u16string& disk : machine.disks) {
         DiskChain chain;
         static_cast<void>(chain.open(disk));
-        for (const auto& file : chain.files()) present.push_back(file->facts().data);
+        std::vector<VhdxGuid> its;
+        for (const auto& file : chain.files()) its.push_back(file->facts().data);
+        present.insert(present.end(), its.begin(), its.end());
+        if (std::ranges::none_of(its, [&](const VhdxGuid& data) { return isNoted(data, true); }))
+            others.insert(others.end(), its.begin(), its.end());
     }
+    // A disk that was taken out has gone with all of its files; of one that was taken back the older ones are
+    // there.
+    bool isOnTop = std::ranges::none_of(others, [&](const VhdxGuid& data) { return isNoted(data, false); });
     std::size_t number = 0;
-    bool isOnTop = true;
     for (const NotedFile& file : note->files) {
         if (!file.isLast) continue;
         addDisk(path, formatText(u"%s\\%u", id, number++), file.path);
-        isOnTop = isOnTop && std::ranges::find(present, file.data) != present.end();
+        const bool isPresent = std::ranges::find(present, file.data) != present.end();
+        isOnTop = isOnTop && (isPresent || !psFileExists(file.path));
     }
     return isOnTop;
 }
@@ -169,7 +197,8 @@ void FolderHost::addMachine(const FolderMachine& machine) {
         {u"VirtualSystemType", u"Microsoft:Hyper-V:System:Realized"},
         {u"VirtualSystemIdentifier", machine.id},
         {u"ElementName", machine.name},
-        {u"IncrementalBackupEnabled", std::uint64_t{1}},
+        {u"IncrementalBackupEnabled", std::uint64_t{machine.isIncremental}},
+        {u"ConfigurationID", machine.id},
         {u"ConfigurationDataRoot", machine.folder},
         {u"ConfigurationFile", machine.configuration.empty()
                                    ? ManagementValue()
@@ -191,8 +220,14 @@ std::uint64_t FolderHost::changeSettings(const ManagementObject& in) {
         return failed;
     const std::u16string renamed = folder.substr(0, folder.rfind(u'\\') + 1) + name;
     if (name.find(u'\\') != name.npos || name == u".." || name == u"." || name.empty()) return failed;
-    if (renamed == folder || MoveFileW(folder.c_str(), renamed.c_str())) return done;
-    return GetLastError() == ERROR_ACCESS_DENIED ? denied : failed;
+    if (renamed != folder && !MoveFileW(folder.c_str(), renamed.c_str()))
+        return GetLastError() == ERROR_ACCESS_DENIED ? denied : failed;
+    std::uint64_t incremental = 1;
+    FolderMachine machine;
+    (void)WMIProperty::GetProperty(*settings, u"IncrementalBackupEnabled", incremental);
+    if (!readFolderMachine(renamed, machine) || machine.isIncremental == (incremental != 0)) return done;
+    machine.isIncremental = incremental != 0;
+    return writeConfiguration(machine).ok() ? done : failed;
 }
 
 // Only our own configurations can be written.
@@ -206,7 +241,18 @@ std::uint64_t FolderHost::changeResources(const ManagementObject& in) const {
         return failed;
     const auto folder = foldersOf_.find(resource->path);
     if (folder == foldersOf_.end() || !readFolderMachine(folder->second, machine)) return failed;
-    (resource->className == u"Msvm_ProcessorSettingData" ? machine.processors : machine.memory) = quantity;
+    if (resource->className == u"Msvm_ProcessorSettingData") {
+        machine.processors = quantity;
+    } else {
+        const auto bound = [&](std::u16string_view name) {
+            std::uint64_t value = 0;
+            (void)WMIProperty::GetProperty(*resource, name, value);
+            return value == quantity ? 0 : value;
+        };
+        machine.memory = quantity;
+        machine.reservation = bound(u"Reservation");
+        machine.limit = bound(u"Limit");
+    }
     return writeConfiguration(machine).ok() ? done : failed;
 }
 

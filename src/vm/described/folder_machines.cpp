@@ -18,7 +18,9 @@
 #include "platform/text/text.h"
 #include "platform/text/xml.h"
 #include "reduction/digest.h"
+#include "settings/client_options.h"
 #include "vm/described/codes.h"
+#include "vm/model/machine_folder.h"
 
 namespace zar {
 namespace {
@@ -40,6 +42,8 @@ bool isOlderDisk(std::u16string_view name) {
 std::u16string joined(std::u16string_view folder, std::u16string_view name) {
     return formatText(u"%s\\%s", folder, name);
 }
+
+constexpr int mostLevels = 8;
 
 // Names of the folder, in their order; a folder that is missing has none.
 std::vector<std::u16string> namesIn(const std::u16string& folder, bool folders, Rc* unread = nullptr) {
@@ -70,6 +74,22 @@ std::u16string subfolder(const std::vector<std::u16string>& names, const std::u1
     return found == names.end() ? std::u16string() : joined(folder, *found);
 }
 
+// All disks in a machine's folder, but those of other machines that lie there.
+void findDisks(const std::u16string& folder, int level, std::vector<std::u16string>& disks,
+               std::vector<std::u16string>& older, Rc* unread) {
+    const std::vector<std::u16string> folders = namesIn(folder, true, unread);
+    if (level > 0 && !subfolder(folders, folder, configurationFolder).empty()) return;
+    for (const std::u16string& name : namesIn(folder, false, unread))
+        if (isDisk(name))
+            disks.push_back(joined(folder, name));
+        else if (isOlderDisk(name))
+            older.push_back(joined(folder, name));
+    if (level == mostLevels) return;
+    for (const std::u16string& name : folders)
+        if (!name.starts_with(unfinishedMachine))
+            findDisks(joined(folder, name), level + 1, disks, older, unread);
+}
+
 // Those that no other one is on top of. One that can't be read stays: its machine is named with the reason.
 std::vector<std::u16string> withoutParents(std::vector<std::u16string> files) {
     if (files.size() < 2) return files;
@@ -81,6 +101,26 @@ std::vector<std::u16string> withoutParents(std::vector<std::u16string> files) {
     }
     std::erase_if(files, [&](const auto& path) { return std::ranges::find(parents, path) != parents.end(); });
     return files;
+}
+
+// On which all that the file holds began; empty when it can't be read.
+std::u16string baseOf(const std::u16string& path) {
+    DiskChain chain;
+    return chain.open(path).ok() ? chain.files().back()->path() : std::u16string();
+}
+
+// Where several checkpoints lie on one disk the machine writes to the one that its configuration names.
+void leaveOtherBranches(std::vector<std::u16string>& disks, const std::vector<std::u16string>& named) {
+    const auto isNamed = [&](const std::u16string& path) {
+        return std::ranges::find(named, path) != named.end();
+    };
+    if (disks.size() < 2 || std::ranges::none_of(disks, isNamed)) return;
+    std::vector<std::u16string> bases;
+    for (const std::u16string& path : disks)
+        if (isNamed(path)) bases.push_back(baseOf(path));
+    std::erase_if(disks, [&](const std::u16string& path) {
+        return !isNamed(path) && std::ranges::find(bases, baseOf(path)) != bases.end();
+    });
 }
 
 // Of a machine whose configuration does not tell: the same as long as it lies there.
@@ -124,24 +164,34 @@ std::u16string nameOfMachineIn(std::u16string_view folder) {
     return toUtf16(typed.substr(typed.rfind('/') + 1));
 }
 
+std::u16string folderNameOf(std::u16string_view machine) {
+    constexpr std::size_t longest = 230;  // a longer name lies beside it for a while
+    const std::string typed = toUtf8(machine);
+    const bool isLinked = typed.find('/') != typed.npos || typed == "." || typed == "..",
+               isOurs = machine.starts_with(unfinishedMachine) || machine.ends_with(u"%old") ||
+                        machine.ends_with(u"%turn");
+    if (typed.empty() || typed.size() > longest || isLinked || isOurs) return machineFileName(machine);
+    const std::u16string path = windowsPathOf('/' + typed);
+    return path.substr(path.rfind(u'\\') + 1);
+}
+
+std::u16string folderForMachines(const clientOptions& options) {
+    const std::string typed = toUtf8(options.targetPath.empty() ? options.datastore : options.targetPath);
+    return !options.targetPath.empty() || typed.starts_with('/') ? windowsPathOf(typed) : std::u16string();
+}
+
 bool readFolderMachine(const std::u16string& folder, FolderMachine& machine, Rc* unread) {
     const std::vector<std::u16string> folders = namesIn(folder, true, unread);
     std::vector<std::u16string> disks, older;
-    for (const std::u16string& place : {folder, subfolder(folders, folder, diskFolder)}) {
-        if (place.empty()) continue;
-        for (const std::u16string& name : namesIn(place, false, unread))
-            if (isDisk(name))
-                disks.push_back(joined(place, name));
-            else if (isOlderDisk(name))
-                older.push_back(joined(place, name));
-    }
-    if (disks.empty()) return false;
+    findDisks(folder, 0, disks, older, unread);
+    if (disks.empty() && older.empty()) return false;
     machine.folder = folder;
     machine.name = nameOfMachineIn(folder);
     if (const std::u16string place = subfolder(folders, folder, configurationFolder); !place.empty())
         findConfiguration(place, machine);
     if (machine.id.empty()) machine.id = identifierOf(folder);
     disks = withoutParents(std::move(disks));
+    leaveOtherBranches(disks, machine.disks);
     disks.insert(disks.end(), older.begin(), older.end());
     // Disks that our configuration names and nobody finds are told of as missing.
     std::erase_if(machine.disks, [](const std::u16string& path) { return !spelledHere(path).empty(); });
@@ -203,6 +253,9 @@ std::string configurationText(const FolderMachine& machine) {
     root.set("name", machine.name);
     root.set("memory", std::to_string(machine.memory));
     root.set("processors", std::to_string(machine.processors));
+    if (machine.reservation) root.set("reservation", std::to_string(machine.reservation));
+    if (machine.limit) root.set("limit", std::to_string(machine.limit));
+    if (!machine.isIncremental) root.set("incremental", "no");
     const std::u16string begin = machine.folder + u'\\';
     for (const std::u16string& disk : machine.disks)
         root.add("disk").set("file", disk.starts_with(begin) ? u"..\\" + disk.substr(begin.size()) : disk);
@@ -210,6 +263,11 @@ std::string configurationText(const FolderMachine& machine) {
 }
 
 Rc writeConfiguration(const FolderMachine& machine) {
+    if (machine.configuration.empty()) {
+        FolderMachine named = machine;
+        named.configuration = formatText(u"%s\\%s\\%s.xml", machine.folder, configurationFolder, machine.id);
+        return writeConfiguration(named);
+    }
     const bool isNew = !psFileExists(machine.configuration);
     if (!isNew && ownConfiguration(machine.configuration).empty()) return rc::otherPlatform;
     if (isNew)
@@ -225,6 +283,9 @@ void readConfiguration(std::string_view text, FolderMachine& machine) {
     const auto number = [&](std::string_view name) { return StrToUI64(root->get(name)); };
     machine.memory = number("memory");
     machine.processors = number("processors");
+    machine.reservation = number("reservation");
+    machine.limit = number("limit");
+    machine.isIncremental = root->get("incremental") != "no";
     for (const XmlElement& disk : root->elements)
         if (disk.name == "disk")
             machine.disks.push_back(pathBeside(machine.configuration, disk.getWide("file")));

@@ -4,8 +4,8 @@
 //     host      Folder
 //     machines  /srv/machines
 //
-// Each folder there that holds VHDX files, itself or in its "Virtual Hard Disks", is a machine and has its
-// name. "Virtual Machines" has its configuration, whose file name is the machine's identifier. Nothing is
+// Each folder there that holds disks, itself or further below, is a machine and has its name. "Virtual
+// Machines" has its configuration, whose file name is the machine's identifier. Nothing is
 // written there but by a restore.
 #pragma once
 
@@ -18,12 +18,16 @@
 
 namespace zar {
 
+struct clientOptions;
+
 struct FolderMachine {
     std::u16string name, id;
     std::u16string folder;
     std::u16string configuration;              // its file, below the folder; empty when it has none
     std::vector<std::u16string> disks;         // the files that are nobody's parent
     std::uint64_t memory = 0, processors = 0;  // megabytes; 0 when the configuration is another host's
+    std::uint64_t reservation = 0, limit = 0;  // of the memory; 0: all of it
+    bool isIncremental = true;                 // the host notes what changes between backups
 };
 
 // With what the folder of a machine begins until a restore has everything in it: nobody sees it.
@@ -36,6 +40,10 @@ std::vector<FolderMachine> readFolderMachines(Rc* unread = nullptr);
 // Any folder; false when it holds no disks.
 bool readFolderMachine(const std::u16string& folder, FolderMachine& machine, Rc* unread = nullptr);
 std::u16string nameOfMachineIn(std::u16string_view folder);  // as people see it
+// What the folder of a machine is called: as it is itself, wherever a folder can be.
+std::u16string folderNameOf(std::u16string_view machine);
+// Into which somebody wants restored machines: TARGETPATH, or DATASTORE where that is a path. Mostly empty.
+std::u16string folderForMachines(const clientOptions& options);
 // Those that are missing or can't be read, with the reason.
 struct UnreadFolder {
     std::u16string folder, why;

@@ -94,6 +94,20 @@ Rc HyperVApi::GetResourceMinMaxIncrement(Resource resource, Range& range) {
     return rc;
 }
 
+Rc HyperVApi::GetDefaultValue(int selection, std::u16string& value) {
+    constexpr std::u16string_view names[] = {
+        u"DefaultExternalDataRoot", u"DefaultVirtualHardDiskPath", u"MinimumMacAddress", u"MaximumMacAddress",
+        u"MinimumWWPNAddress",      u"MaximumWWPNAddress",         u"CurrentWWNNAddress", u"PrimaryOwnerName",
+        u"PrimaryOwnerContact",     u"BiosLockString"};
+    if (selection < 0 || selection >= static_cast<int>(std::size(names))) return rc::invalidParameter;
+    std::vector<ManagementRef> settings;
+    if (const Rc rc = EnumerateObjectsOfClass(u"Msvm_VirtualSystemManagementServiceSettingData", settings);
+        rc.failed())
+        return rc;
+    if (settings.empty()) return rc::managedObjectMissing;
+    return WMIProperty::GetProperty(*settings.front(), names[selection], value);
+}
+
 Rc HyperVApi::SetCPUSettingsOfGuest(const WMIVM& machine, std::uint64_t count) {
     ManagementRef settings;
     if (const Rc rc = GetCPUSettingsOfGuest(machine, settings); rc.failed()) return rc;

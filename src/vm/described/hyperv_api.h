@@ -96,6 +96,9 @@ public:
         std::uint64_t minimum = 0, maximum = 0, increment = 0;
     };
     Rc GetResourceMinMaxIncrement(Resource resource, Range& range);
+    // What the host gives new machines: 0 their folder, 1 that of their disks, 2 and 3 the first and last
+    // address of network cards, 4 to 6 those of storage networks, 7 and 8 who owns them, 9 a mark.
+    Rc GetDefaultValue(int selection, std::u16string& value);
     Rc SetCPUSettingsOfGuest(const WMIVM& machine, std::uint64_t count);
     // In megabytes; a bound that is odd, 0 or none that hosts know stays as it is.
     Rc SetMemorySettingsOfGuest(const WMIVM& machine, std::uint64_t startup, std::uint64_t minimum = 0,

@@ -28,22 +28,37 @@ struct Row {
     std::string_view name;
     Rc rc;
     std::optional<MessageNumber> message = {};  // of those after which nothing works
+    bool isEnd = message.has_value();           // nothing works afterwards
 };
 // clang-format off
 constexpr Row rows[] = {
     {S_OK,                      "S_OK",                       rc::success},
     {S_FALSE,                   "S_FALSE",                    rc::success},
+    {EPT_S_NOT_REGISTERED,      "EPT_S_NOT_REGISTERED",       rc::success},
+    {WBEM_E_LOCAL_CREDENTIALS,  "WBEM_E_LOCAL_CREDENTIALS",   rc::success},
     {RPC_S_SERVER_UNAVAILABLE,  "RPC_S_SERVER_UNAVAILABLE",   rc::hostNotReached},
     {E_INVALIDARG,              "E_INVALIDARG",               rc::valueMissing},
     {E_UNEXPECTED,              "E_UNEXPECTED",               rc::valueMissing},
+    {DISP_E_BADINDEX,           "DISP_E_BADINDEX",            rc::valueMissing},
+    {E_POINTER,                 "E_POINTER",                  rc::refused},
+    {E_NOINTERFACE,             "E_NOINTERFACE",              rc::refused,              MessageNumber(2734)},
+    {REGDB_E_CLASSNOTREG,       "REGDB_E_CLASSNOTREG",        rc::refused,              MessageNumber(2734)},
     {WBEM_E_FAILED,             "WBEM_E_FAILED",              rc::refused},
     {WBEM_E_NOT_FOUND,          "WBEM_E_NOT_FOUND",           rc::managedObjectMissing},
     {WBEM_E_ACCESS_DENIED,      "WBEM_E_ACCESS_DENIED",       rc::managementRefused,    MessageNumber(2733)},
+    {WBEM_E_OUT_OF_MEMORY,      "WBEM_E_OUT_OF_MEMORY",       rc::noMemory},
+    {WBEM_E_INVALID_PARAMETER,  "WBEM_E_INVALID_PARAMETER",   rc::refused},
     {WBEM_E_INVALID_NAMESPACE,  "WBEM_E_INVALID_NAMESPACE",   rc::namespaceMissing,     MessageNumber(2334)},
     {WBEM_E_INVALID_CLASS,      "WBEM_E_INVALID_CLASS",       rc::managedObjectMissing},
+    {WBEM_E_TRANSPORT_FAILURE,  "WBEM_E_TRANSPORT_FAILURE",   rc::managementLost,       std::nullopt, true},
     {WBEM_E_INVALID_QUERY,      "WBEM_E_INVALID_QUERY",       rc::invalidQuery},
     {WBEM_E_INVALID_METHOD,     "WBEM_E_INVALID_METHOD",      rc::methodMissing},
+    {WBEM_E_INVALID_METHOD_PARAMETERS, "WBEM_E_INVALID_METHOD_PARAMETERS", rc::invalidParameter},
     {WBEM_E_SHUTTING_DOWN,      "WBEM_E_SHUTTING_DOWN",       rc::managementEnds,       MessageNumber(2335)},
+    {WBEM_E_INVALID_OBJECT_PATH, "WBEM_E_INVALID_OBJECT_PATH", rc::managedObjectMissing},
+    {WBEM_E_BUFFER_TOO_SMALL,   "WBEM_E_BUFFER_TOO_SMALL",    rc::valueTooWide},
+    {WBEM_E_METHOD_NOT_IMPLEMENTED, "WBEM_E_METHOD_NOT_IMPLEMENTED", rc::methodMissing},
+    {WBEM_E_METHOD_DISABLED,    "WBEM_E_METHOD_DISABLED",     rc::methodMissing},
 };
 // clang-format on
 
@@ -77,8 +92,8 @@ Rc ProcessWMIRetCode::ProcessRetCode(std::string_view step, HRESULT hr) {
     if (rc.ok()) return {};
     ZAR_TRACE(TR_WMI, "%s: %s 0x%x, rc = %d\n", step, isKnown ? row->name : "failed with error code",
               static_cast<std::uint32_t>(hr), rc);
+    broken_ = broken_ || (isKnown && row->isEnd);
     if (isKnown && !row->message) return rc;
-    broken_ = broken_ || isKnown;
     const std::u16string text =
         isKnown ? nlMsgTextW(*row->message, row->name) : nlMsgTextW(1078, static_cast<std::uint32_t>(hr));
     if (isKnown) static_cast<void>(errorLogWrite(text));

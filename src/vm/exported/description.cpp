@@ -76,6 +76,8 @@ Rc describeDisk(const ManagementObject& object, std::u16string_view folder,
     std::u16string instance;
     if (WMIProperty::GetProperty(object, u"InstanceID", instance).ok())
         settings.instanceId = toUtf8(instance);
+    std::u16string parent;
+    if (WMIProperty::GetProperty(object, u"Parent", parent).ok()) settings.parent = toUtf8(parent);
     return {};
 }
 
@@ -116,6 +118,7 @@ std::string descriptionText(const MachineDescription& machine) {
     options.hostName = machine.host;
     options.vmPathName = machine.configuration;
     options.uuid = machine.id;
+    options.instanceUuid = machine.instance;
     options.inFailoverCluster = machine.isClustered;
     std::string text;
     return ovfPutConfiguration(options, text, &own).ok() ? text : std::string();
@@ -137,6 +140,7 @@ bool readDescription(std::string_view text, MachineDescription& machine) {
         read("Name", machine.name);
         read("krv:Name", machine.name);  // as older versions wrote it
         read("krv:Uuid", machine.id);
+        read("krv:InstanceUuid", machine.instance);
         read("krv:HostName", machine.host);
         read("krv:VmPathName", machine.configuration);
         if (in.tag() == clusterElement) machine.isClustered = in.value() == "true";
@@ -163,6 +167,11 @@ Rc hypervGetOvfInfo(HyperVApi& host, const WMIVM& machine, MachineDescription& d
     description.isClustered = machine.IsClustered;
     if (!machine.configFilePath.empty())
         description.configuration = toUtf8(machine.configFilePath.substr(machine.ConfigDir.size() + 1));
+    ManagementRef snapshot;
+    std::u16string instance;
+    if (host.GetMostRecentRecoverySnapshot(machine, snapshot).ok() &&
+        WMIProperty::GetProperty(*snapshot, u"ConfigurationID", instance).ok())
+        description.instance = toUtf8(instance);
     ManagementRef own;
     if (const Rc rc = host.GetObject(machine.WMISettingsPath, own); rc.failed()) return rc;
     CIM_VirtualSystemSettingData system("msvm:");

@@ -10,6 +10,8 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/trace/event_log.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
@@ -71,7 +73,14 @@ FolderSnapshot::Seen FolderSnapshot::look(const std::u16string& path) {
             std::uint64_t{data.ftLastWriteTime.dwHighDateTime} << 32 | data.ftLastWriteTime.dwLowDateTime};
 }
 
+// For administrators who follow a machine's snapshots in the event log.
+template <class... Inserts>
+void noteStep(MessageNumber step, const Inserts&... inserts) {
+    psReportEventText(nlMsgTextW(step, inserts...), EventSeverity::information, EventSource::vssPlugin);
+}
+
 Rc FolderSnapshot::take(const std::vector<std::u16string>& files) {
+    noteStep(16353);
     std::map<std::u16string, std::set<std::string>> folders;  // by drive
     for (const std::u16string& file : files) {
         const std::u16string folder = file.substr(0, file.rfind(u'\\'));
@@ -83,7 +92,11 @@ Rc FolderSnapshot::take(const std::vector<std::u16string>& files) {
     for (const auto& [drive, below] : folders)
         if (!error) error = set->add(drive, {below.begin(), below.end()});
     time_ = std::time(nullptr);
+    noteStep(16352, VhdxGuid::make().bracedText());
+    noteStep(16354);
+    noteStep(16355);
     if (!error) error = set->take();
+    if (!error) noteStep(16356);
     if (error && error != ERROR_NOT_SUPPORTED)
         (void)errorLogWrite(
             nlMsgText(5250, "FolderSnapshot", psGetErrorText(error), error, __FILE__, __LINE__));
@@ -135,7 +148,7 @@ public:
 
     Rc run() {
         const BackupSummary summary(backup_);
-        summary.tellBegin();
+        summary.tellBegin(u"Hyper-V");
         const Rc rc = backUp();
         if (request_.stats) *request_.stats = backup_.stats;
         summary.tellEnd(rc);
@@ -160,6 +173,16 @@ private:
 
     Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
         return request_.news.text(kind, text);
+    }
+    // That a disk begins is told with what is to be sent of it.
+    Rc objectBegins(const fileSpec_t& object, std::uint64_t size) override {
+        ZAR_TRACE(TR_VMBACK, "%s of %s begins: %llu bytes\n", object.ll.str(), backup_.vmName, size);
+        bytesOfDisk_ = size;
+        return {};
+    }
+    Rc objectIsDone(const fileSpec_t& object) override {
+        return tell(VmMessageKind::information, 26556, backup_.vmName, object.ll.str(),
+                    utFormatByteCount(bytesOfDisk_));
     }
     Rc objectGoesOn(std::uint64_t bytes, double seconds) override {
         return request_.news.progress(bytes, seconds);
@@ -202,21 +225,35 @@ private:
         std::vector<std::u16string> files;
         for (const HyperVDiskBase& disk : machine_.VirtualDisks)
             for (const HyperVDiskChain& file : disk.subDisks) files.push_back(file.path);
+        const bool isFull = backup_.operation == VmOperation::ifFull;
+        noteStep(16358, backup_.vmName, isFull ? "IFFull" : "IFIncremental");
         if (const Rc rc = snapshot_.take(files); rc.failed()) return rc;
-        std::map<std::u16string, int> identities;
+        std::map<std::u16string, const DiskOnItsWay*> identities;
         for (const HyperVDiskBase& disk : machine_.VirtualDisks) {
             auto opened = std::make_unique<DiskOnItsWay>();
             opened->file = disk.subDisks.back().path;
             if (const Rc rc = opened->reader.open(snapshot_.ConvertPathToSnapshot(opened->file));
                 rc.failed()) {
                 (void)errorLogWrite(nlMsgText(24756, typedPathOf(opened->file), rc));
-                return rc;
+                return rc::vmBackupFailed;
             }
-            if (++identities[opened->reader.identity().ToText()] > 1) return rc::sameIdentity;
+            const auto [first, isNew] =
+                identities.emplace(opened->reader.identity().ToText(), opened.get());
+            if (!isNew) return refuseTwins(*first->second, *opened);
             backup_.machineSize += opened->reader.size();
             disks_.push_back(std::move(opened));
         }
         return {};
+    }
+
+    // Two checkpoints on one disk: nothing in the folder tells to which of them the machine writes.
+    Rc refuseTwins(const DiskOnItsWay& one, const DiskOnItsWay& other) {
+        const std::u16string &base = one.reader.chain().files().back()->path(),
+                             &otherBase = other.reader.chain().files().back()->path();
+        if (base != otherBase) return rc::sameIdentity;
+        const Rc rc = tell(VmMessageKind::error, 26553, backup_.vmName, typedPathOf(one.file),
+                           typedPathOf(other.file));
+        return rc.failed() ? rc : rc::checkpointUnknown;
     }
 
     // A disk keeps its number as long as it is the same; a new one's is above all that the server knows.
@@ -365,6 +402,7 @@ private:
                       failure.result());
             static_cast<void>(tell(VmMessageKind::warning, 24471, backup_.vmName));
         }
+        noteStep(16357);
         return tellSent(backup_, sent_);
     }
 
@@ -384,6 +422,7 @@ private:
     MachineDescription description_;
     VmObjInfo info_;
     SentDisks sent_;
+    std::uint64_t bytesOfDisk_ = 0;  // that is on its way
 };
 
 }  // namespace

@@ -17,13 +17,13 @@
 #include "platform/volumes/mount_table.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/option_ids.h"
 #include "vm/described/folder_machines.h"
 #include "vm/described/hyperv_api.h"
 #include "vm/described/new_folder.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"
 #include "vm/exported/replaced_files.h"
-#include "vm/model/machine_folder.h"
 #include "vm/mover/run_summary.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
@@ -40,15 +40,18 @@ class NewDisk final : public DiskPlace {
 public:
     ~NewDisk() override { static_cast<void>(close()); }
 
-    Rc create(const std::u16string& path, const CIM_StorageAllocationSettingData& disk) {
+    Rc create(const std::u16string& path, const CIM_StorageAllocationSettingData& disk, bool isThick) {
         const auto number = [](const std::string& text) {
             return static_cast<std::uint32_t>(StrToUI64(text));
         };
         disk_.SetVhdDiskPath(path);
         disk_.m_page83Data = toUtf16(disk.page83Data);
         disk_.m_diskInstanceId = toUtf16(disk.instanceId);
-        const DiskStyle style = disk.capacity == disk.populatedSize ? DiskStyle::fixed : DiskStyle::dynamic;
-        if (const Rc rc = disk_.CreateHypervVhd(path, StrToUI64(disk.capacity), number(disk.blockSize),
+        const DiskStyle style = isThick || disk.capacity == disk.populatedSize ? DiskStyle::fixed
+                                                                               : DiskStyle::dynamic;
+        // Some programs make smaller ones than this host does.
+        const std::uint64_t size = std::max(StrToUI64(disk.capacity), smallestHypervDisk);
+        if (const Rc rc = disk_.CreateHypervVhd(path, size, number(disk.blockSize),
                                                 number(disk.logicalSectorSize),
                                                 number(disk.physicalSectorSize), DiskFileKind::vhdx, style);
             rc.failed())
@@ -98,6 +101,7 @@ public:
 private:
     Rc bringBack();
     Rc findNamesakes(const std::vector<FolderMachine>& present) const;
+    void tellIdleOptions() const;
     Rc chooseFolder();
     Rc checkPlace(const std::u16string& place);
     Rc planDisks();
@@ -117,7 +121,7 @@ private:
     vmAPISendData api_;
     BackupContents backup_;
     MachineDescription machine_;
-    std::u16string parent_, name_;
+    std::u16string parent_, name_, folderName_;
     std::uint64_t restored_ = 0;  // bytes
     FilesBelow replaced_;         // of the machine that is there
     std::vector<ConfigurationFile> configuration_;
@@ -149,7 +153,7 @@ Rc Run::bringBack() {
     if (!options_->vmName.empty() && options_->vmName != backup_.vmName)
         becomeAnother(machine_, configuration_, name_);
     NewFolder::settleLeft(parent_);
-    NewFolder folder(parent_, name_);
+    NewFolder folder(parent_, folderName_);
     // A machine that is there keeps its disks.
     const bool inPlace = options_->cfgOnly && psFileExists(folder.place());
     if (const Rc rc = inPlace ? rc::success : folder.make(); rc.failed()) {
@@ -178,15 +182,29 @@ Rc Run::bringBack() {
     return options_->cfgOnly ? reportConfiguration() : rc::success;
 }
 
+// What is for machines that a host can run.
+void Run::tellIdleOptions() const {
+    const auto isTyped = [this](OptionId id) {
+        return (options_->setBy[static_cast<std::size_t>(id)] & optionSource::application) != 0;
+    };
+    if (isTyped(OptionId::datastore) && folderForMachines(*options_).empty())
+        tellWarning(nlMsgTextW(26557, "datastore", name_));
+    if (isTyped(OptionId::vmAutoStartVm) && options_->vmAutoStartVm)
+        tellWarning(nlMsgTextW(26557, "vmautostartvm", name_));
+}
+
 Rc Run::chooseFolder() {
-    name_ = machineFileName(options_->vmName.empty() ? backup_.vmName : options_->vmName);
+    folderName_ = folderNameOf(options_->vmName.empty() ? backup_.vmName : options_->vmName);
+    name_ = nameOfMachineIn(u"C:\\" + folderName_);
+    tellIdleOptions();
+    const std::u16string wanted = folderForMachines(*options_);
     const std::vector<std::u16string> folders = machineFolders();
     const std::vector<FolderMachine> present = readFolderMachines();
-    if (options_->targetPath.empty())
+    if (wanted.empty())
         if (const Rc rc = findNamesakes(present); rc.failed()) return rc;
     const auto old = std::ranges::find(present, name_, &FolderMachine::name);
-    if (!options_->targetPath.empty())
-        parent_ = windowsPathOf(toUtf8(options_->targetPath));
+    if (!wanted.empty())
+        parent_ = wanted;
     else if (old != present.end())
         parent_ = old->folder.substr(0, old->folder.rfind(u'\\'));
     else if (!folders.empty())
@@ -202,7 +220,7 @@ Rc Run::chooseFolder() {
 Rc Run::findNamesakes(const std::vector<FolderMachine>& present) const {
     const auto isNamed = [this](const FolderMachine& one) { return one.name == name_; };
     if (std::ranges::count_if(present, isNamed) > 1) return rc::severalOfName;
-    if (name_ != machineFileName(backup_.vmName) || std::ranges::any_of(present, isNamed)) return {};
+    if (folderName_ != folderNameOf(backup_.vmName) || std::ranges::any_of(present, isNamed)) return {};
     for (const FolderMachine& one : present)
         if (!one.configuration.empty() && StriCmp(one.id, toUtf16(machine_.id)) == 0) {
             nlPrintf(24758, one.name, typedPathOf(one.folder), name_);
@@ -263,6 +281,8 @@ Rc Run::reportConfiguration() {
 }
 
 Rc Run::restoreDisks(const NewFolder& folder) {
+    const bool isThick = options_->vmDiskProvision == VmDiskProvision::thick &&
+                         options_->setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
     for (const DescribedDisk& disk : machine_.disks) {
         const DiskPlan& plan = plans_[disk.number];
         // Two disks may have had one name, in different folders.
@@ -275,7 +295,7 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         news.destinationFullName = folder.place() + path.substr(folder.path().size());
         if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
         NewDisk file;
-        if (const Rc rc = file.create(path, disk.settings); rc.failed()) return rc;
+        if (const Rc rc = file.create(path, disk.settings, isThick); rc.failed()) return rc;
         const auto progress = [this](std::uint64_t bytes, double time) {
             restored_ += bytes;
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);

@@ -412,6 +412,14 @@ Rc scanFiles(const std::string& root, std::string_view pattern,
 
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
                   FilesBackResult& result) {
+    const Rc counted = scanFiles(request.source, "*", [&](const ScannedFile& file) {
+        result.filesAhead += !file.isFolder;
+        result.bytesAhead += file.isFolder ? 0 : file.size;
+        return true;
+    });
+    ZAR_TRACE(TR_VMRESTFILE, "SCAN RESULTS: %llu files, %llu bytes, rc = %d\n", result.filesAhead,
+              result.bytesAhead, counted);
+    if (!progress(result)) return rc::abortedByUser;
     return Bringing(way, request, progress, result).run();
 }
 

@@ -54,6 +54,7 @@ struct FilesBackResult {
     std::uint64_t filesFailed = 0;                            // in all of these
     std::vector<std::string> reduced;  // without access lists, extended attributes or capabilities
     std::string drive = {};            // "C:" in front of all these, in a Windows machine
+    std::uint64_t filesAhead = 0, bytesAhead = 0;  // in all, before the first one goes
 
     bool isWhole() const { return failed.empty() && reduced.empty(); }
 };
@@ -71,7 +72,7 @@ struct ScannedFile {
 Rc scanFiles(const std::string& root, std::string_view pattern,
              const std::function<bool(const ScannedFile&)>& found);
 
-// Told how many bytes have gone; false stops.
+// Told first how much it is, then how many bytes have gone; false stops.
 using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;
 
 // All of it or nothing, but for what `failed` and `reduced` name.

@@ -14,6 +14,7 @@
 #include "vm/machine/guest_systems.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
+#include "wire/client_contact_verbs.h"
 
 namespace zar {
 namespace {
@@ -24,9 +25,22 @@ std::string nameBelow(const std::string& path, const std::string& folder) {
 
 }  // namespace
 
+// Minutes may lie between two requests. What was connected and is not mounted has gone with the line.
+Rc vmFileLevelRestoreRemoteLinuxFunctions::CheckSession() {
+    Received<verb::DiPing> answer;
+    if (zar::ask(line_, verb::DiPing(), answer).ok() || !reopen_) return {};
+    ZAR_TRACE(TR_C2C, "%s: the line to %s is lost\n", __func__, computer_);
+    if (const Rc rc = reopen_(); rc.failed()) return rc;
+    if (!isConnected_) return {};
+    MountAnswer again;
+    return askMounts(line_, connected_, again);
+}
+
 Rc vmFileLevelRestoreRemoteLinuxFunctions::ask(const MountRequest& request, MountAnswer& answer) {
-    const Rc rc = askMounts(line_, request, answer);
+    Rc rc = CheckSession();
+    if (rc.ok()) rc = askMounts(line_, request, answer);
     errorText_ = answer.error;
+    objectName_ = answer.info.empty() ? computer_ : answer.info;
     wasRefused_ = answer.rc.failed();
     return rc;
 }
@@ -49,6 +63,7 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::ConnectiSCSITargets(vmFileLevelRestor
                                                                vmFileLevelRestoreParameter& parameter) {
     dataSet.HostIP = toUtf8(hostAddress(toUtf16(computer_), CommMethod::tcpip));
     MountRequest request{.action = MountAction::connectTargets, .targetPortal = computer_};
+    request.exportDir = parameter.m_strMountTag;
     for (vmFileLevelRestoreDiskData& disk : dataSet.Disks) {
         disk.WindowsPath.clear();  // the other computer's
         request.targets.push_back({disk.ShortName});
@@ -56,6 +71,14 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::ConnectiSCSITargets(vmFileLevelRestor
     MountAnswer answer;
     if (askMounts(line_, {}, answer).ok()) dataSet.RemoteErrorLog = answer.errorLog;
     const Rc rc = ask(request, answer);
+    isConnected_ = rc.ok();
+    connected_ = std::move(request);
+    for (const MountTargetNews& target : answer.targets)
+        if (dataSet.UpdateDiskStatus({.ShortName = target.name,
+                                      .connectionStatus = target.status,
+                                      .errorText = target.error})
+                .failed())
+            ZAR_TRACE(TR_VMRESTFILE, "%s: nobody has asked for %s\n", __func__, target.name);
     for (MountDevice& device : answer.devices)
         parameter.m_vecBlockDevices.push_back({std::move(device.name), std::move(device.type)});
     return rc;
@@ -70,7 +93,9 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::MountAllDisks(vmFileLevelRestoreDataS
         request.devices.push_back({device.name, device.type});
     MountAnswer answer;
     if (const Rc rc = ask(request, answer); rc.failed()) return rc;
+    isConnected_ = false;
     exportFailure_ = Rc(answer.exportRC);
+    dataSet.exportRC = answer.exportRC;
     if (parameter.m_bExportFs && exportFailure_.ok()) {
         dataSet.ExportParameter = answer.exportParameter;
         dataSet.ExportDir = shareNameOf(answer.prefix);
@@ -87,8 +112,16 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::MountAllDisks(vmFileLevelRestoreDataS
     return {};
 }
 
-Rc vmFileLevelRestoreRemoteLinuxFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreRemoteLinuxFunctions::CreateShares(vmFileLevelRestoreDataSet&,
+                                                        const vmFileLevelRestoreParameter& parameter) {
+    objectName_ = parameter.m_strExportParameter;
+    errorText_ = "That takes Samba on " + computer_ + ", and a right to 'net usershare' there.";
+    return parameter.m_strExportParameter.empty() ? rc::noSuchAccount : exportFailure_;
+}
+
+Rc vmFileLevelRestoreRemoteLinuxFunctions::UnmountDisks(vmFileLevelRestoreDataSet& dataSet) {
     if (std::exchange(wasRefused_, false)) return {};
+    isConnected_ = false;
     MountRequest request{.action = MountAction::unmount, .prefix = dataSet.MountPoint};
     request.exportParameter = dataSet.ExportParameter;
     request.exportDir = dataSet.ExportDir;
@@ -100,12 +133,24 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::UnmountDisks(const vmFileLevelRestore
                                        .type = volume.FileSystemType,
                                        .status = volume.VolumeMountStatus});
     MountAnswer answer;
-    if (const Rc rc = ask(request, answer); rc.failed()) return rc;
+    const Rc rc = ask(request, answer);
+    if (!answer.errorLog.empty()) dataSet.RemoteErrorLog = answer.errorLog;
+    dataSet.exportRC = answer.exportRC;
+    for (const MountTargetNews& target : answer.targets)
+        (void)dataSet.UpdateDiskStatus({.ShortName = target.name,
+                                        .connectionStatus = target.status,
+                                        .errorText = target.error});
+    if (rc.failed()) return rc;
     // It may have ended some of them.
     std::size_t left = 0;
     for (const MountedVolume& volume : answer.volumes) {
-        if (volume.status != volumeStatus::inUse) continue;
-        errorText_ += (left++ ? ", " : "") + dataSet.MountPoint + '/' + volume.name;
+        const std::string folder = dataSet.MountPoint + (volume.name.empty() ? "" : '/' + volume.name);
+        for (vmFileLevelRestoreVolumeData& record : dataSet.Volumes)
+            if (record.MountDir == folder && record.VolumeMountStatus == volumeStatus::mounted) {
+                record.VolumeMountStatus = volume.status;
+                record.mountErrorText = volume.error;
+            }
+        if (volume.status == volumeStatus::inUse) errorText_ += (left++ ? ", " : "") + folder;
     }
     if (left == 0) return {};
     return left < answer.volumes.size() ? rc::someStillMounted : rc::allStillMounted;

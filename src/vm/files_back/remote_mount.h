@@ -1,6 +1,7 @@
 // A backup that another computer shows: its own agent mounts the disks there, from the same server.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -24,8 +25,10 @@ inline bool isElsewhere(const vmFileLevelRestoreDataSet& dataSet) {
 
 class vmFileLevelRestoreRemoteLinuxFunctions final : public IvmFileLevelRestoreInterface {
 public:
-    vmFileLevelRestoreRemoteLinuxFunctions(CommObject& line, std::string computer)
-        : line_(line), computer_(std::move(computer)) {}
+    // `reopen` opens the line again when it is lost.
+    vmFileLevelRestoreRemoteLinuxFunctions(CommObject& line, std::string computer,
+                                           std::function<Rc()> reopen = {})
+        : line_(line), computer_(std::move(computer)), reopen_(std::move(reopen)) {}
 
     std::string hostName() const override { return computer_; }
     Rc CheckISCSIServiceStatus(std::string& state) override;
@@ -36,19 +39,23 @@ public:
     Rc MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
                      const vmFileLevelRestoreParameter& parameter) override;
     // It was made with the mount.
-    Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter& parameter) override {
-        return parameter.m_strExportParameter.empty() ? rc::noSuchAccount : exportFailure_;
-    }
+    Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter& parameter) override;
     Rc RemoveShares(const vmFileLevelRestoreDataSet&) override { return {}; }
     // With all that belongs to it. Without a clear answer it may be there still.
-    Rc UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) override;
-    Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet&) override { return {}; }
+    Rc UnmountDisks(vmFileLevelRestoreDataSet& dataSet) override;
+    Rc DisconnectiSCSITargets(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter&) override {
+        return {};
+    }
 
 private:
+    Rc CheckSession();
     Rc ask(const MountRequest& request, MountAnswer& answer);
 
     CommObject& line_;
     const std::string computer_;
+    const std::function<Rc()> reopen_;
+    MountRequest connected_;  // what a lost line has ended there before it was mounted
+    bool isConnected_ = false;
     bool wasRefused_ = false;  // what it has refused is not there; something else may be
     Rc exportFailure_;
 };

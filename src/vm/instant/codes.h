@@ -9,9 +9,10 @@ inline constexpr Rc datastoreTooSmall{6534};
 inline constexpr Rc noStorageInformation{6535};
 inline constexpr Rc stillNeedsBackup{6537};
 inline constexpr Rc moveFailed{6538};
-inline constexpr Rc machineEnded{6539};  // by who interrupted its move
+inline constexpr Rc moveNotCancelled{6539};
 inline constexpr Rc listUnusable{6540};   // of the machines that run from backups
 inline constexpr Rc directoryOutdated{6551};  // a domain controller would spread what its backup has
 inline constexpr Rc startedByOtherNode{-315};
+inline constexpr Rc machineEnded{-321};  // by who interrupted its move
 }  // namespace zar::rc
 // clang-format on

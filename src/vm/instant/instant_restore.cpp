@@ -14,6 +14,7 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "settings/step_news.h"
 #include "system/machine/commands.h"
 #include "system/paths/file_removal.h"
 #include "vm/instant/codes.h"
@@ -205,6 +206,7 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
                                      const std::vector<std::uint8_t>& variables) {
     const Options options = session_->options();
     const std::string& folder = record_.Disks.front().WindowsPath;
+    tellStep(2440, record_.NewVMName);
     NewMachine machine(*options, description, request.mayReplace);
     if (const Rc rc = machine.vmCreateNewVmMachine(); rc.failed()) return rc;
     if (const Rc rc = layUpon(machine.vm(), folder); rc.failed()) return rc;
@@ -223,6 +225,7 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
     Rc rc = machine.complete();
     if (rc.ok() && request.starts) {
         rc = interrupted();
+        if (rc.ok()) tellStep(2441, record_.NewVMName);
         if (rc.ok()) rc = visdk()->visdkPowerOnVm(vimP(), machine.vm());
     }
     if (rc.ok()) {
@@ -252,6 +255,8 @@ Rc FullVMInstantRestore::endKilledStart() {
 }
 
 Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type) {
+    tellStep(type == InstantRestoreDataSet::moving ? MessageNumber(2404) : MessageNumber(2405),
+             request.machine);
     if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
     const Options options = session_->options();
     record_ = {};
@@ -263,6 +268,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.TimeStamp = {now.date, now.time};
     record_.ESXiHost = toUtf8(options->host.empty() ? optComputerName() : options->host);
     record_.iSCSIserverAddress = toUtf8(options->vmIscsiServerAddress);
+    tellStep(2423, record_.ESXiHost);
     for (const std::u16string& setting : request.settings) record_.Settings.push_back({toUtf8(setting)});
     if (const Rc rc = list_.read(); rc.failed()) return rc;
     if (const Rc rc = endKilledStart(); rc.failed()) return rc;
@@ -274,8 +280,9 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     std::vector<std::uint8_t> variables;
     Rc rc = vmGetRestoreDetails(*api, request.machine, request.notLater, backup);
     if (rc.ok()) rc = checkKind(*api, backup);
-    if (rc.ok()) rc = readDescription(*api, backup, description);
+    if (rc.ok()) rc = readDescription(*api, backup, description, request.disks);
     if (rc.ok()) rc = readVariables(*api, backup, variables);
+    if (rc.ok()) tellStep(2429, record_.ESXiHost);
     if (rc.ok() && type == InstantRestoreDataSet::moving) rc = chooseDatastores(*api, description, backup);
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
@@ -288,6 +295,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     const StartLock lock(record_);
     if (rc = list_.add(record_); rc.failed()) return rc;
     std::string why;
+    tellStep(2437, record_.OriginalMachineName, record_.Disks.front().ShortName);
     rc = agent.showDisks(targetOf(record_, record_.Disks.front()), why);
     if (rc.failed() && interrupted().ok()) news_.say(why);
     if (rc.ok()) rc = interrupted();
@@ -306,14 +314,22 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     return interrupted().ok() ? rc : rc::abortedByUser;
 }
 
+// What was typed wrongly, or was interrupted, is told by who asked.
+Rc FullVMInstantRestore::startAndTell(const InstantRequest& request, std::uint32_t type) {
+    const Rc rc = start(request, type);
+    if (rc.failed() && rc != rc::abortedByUser && rc != rc::nothingFound && rc != rc::invalidFileSystem)
+        nlPrintf(2411, request.machine, rc);
+    return rc;
+}
+
 Rc FullVMInstantRestore::startVerification(const InstantRequest& request) {
     return vmVddkFileLevelRestoreVM(session_.get(), request.machine, accessEvents,
-                                    [&] { return start(request, InstantRestoreDataSet::lookedAt); });
+                                    [&] { return startAndTell(request, InstantRestoreDataSet::lookedAt); });
 }
 
 Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
     return vmVddkFileLevelRestoreVM(session_.get(), request.machine, restoreEvents, [&] {
-        if (const Rc rc = start(request, InstantRestoreDataSet::moving); rc.failed()) return rc;
+        if (const Rc rc = startAndTell(request, InstantRestoreDataSet::moving); rc.failed()) return rc;
         news_.say(nlMsgText(2461, record_.NewVMName));
         InstantRestoreDataSet record;
         const Rc rc = findRecord(toUtf16(record_.NewVMName), record);
@@ -324,7 +340,12 @@ Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
     InstantRestoreDataSet record;
     if (const Rc rc = findRecord(name, record); rc.failed()) return rc;
-    return MachineMove(list_, news_, record).run(cleanup);
+    const Rc rc = MachineMove(list_, news_, record).run(cleanup);
+    if (rc.ok())
+        tellStep(record.RestoreType == InstantRestoreDataSet::lookedAt ? MessageNumber(2486)
+                                                                       : MessageNumber(2518),
+                 record.NewVMName);
+    return rc;
 }
 
 void tellCleanup(SessionObject& session, const std::u16string& machine, Rc result) {

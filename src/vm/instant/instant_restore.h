@@ -31,6 +31,7 @@ struct InstantRequest {
     std::optional<dsDate> notLater = {};
     std::vector<std::u16string> settings = {};  // what leads the agent to the backups
     bool mayReplace = false, starts = true;
+    std::u16string disks = {};  // ":-vmdk=Hard Disk 2"; empty: all of them
 };
 
 class FullVMInstantRestore {
@@ -47,6 +48,7 @@ public:
     void wasReplaced(const std::u16string& machine);
 
 private:
+    Rc startAndTell(const InstantRequest& request, std::uint32_t type);
     Rc start(const InstantRequest& request, std::uint32_t type);
     Rc findRecord(const std::u16string& machine, InstantRestoreDataSet& record);
     Rc checkKind(vmAPISendData& api, const BackupContents& backup) const;

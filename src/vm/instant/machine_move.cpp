@@ -11,6 +11,7 @@
 #include "base/text/display_numbers.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace_flags.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -147,8 +148,10 @@ Rc MachineMove::move() {
         if (info) noteTask(info->key, static_cast<std::uint32_t>(info->progress ? *info->progress : 0));
         news_.progress(nlMsgText(24754, info && info->progress ? *info->progress : 0));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) {
-            const Rc rc = visdk()->visdkCancelTask(vimP(), task);
-            return rc.failed() ? rc : obey(wish);
+            news_.say(nlMsgText(2489, record_.NewVMName));
+            if (visdk()->visdkCancelTask(vimP(), task).ok()) return obey(wish);
+            nlPrintf(2471, record_.NewVMName, visdk()->visdkGetLastSOAPError());
+            return rc::moveNotCancelled;
         }
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
     }
@@ -159,7 +162,7 @@ void MachineMove::noteTask(const std::string& key, std::uint32_t percent) {
     if (record_.TaskName == key && record_.TaskState == percent) return;
     record_.TaskName = key;
     record_.TaskState = percent;
-    (void)list_.save(record_);
+    if (list_.save(record_).failed()) nlPrintf(2463, record_.NewVMName, typedPathOf(InstantRestoreList::path()));
 }
 
 void MachineMove::tellMove(const host::TaskInfo* task) {
@@ -167,6 +170,7 @@ void MachineMove::tellMove(const host::TaskInfo* task) {
     const auto tellTime = [this](MessageNumber message, std::int64_t seconds) {
         news_.say(nlMsgText(message, dateToString(dateFromTime(seconds))));
     };
+    if (task && task->queueTime) tellTime(2479, task->queueTime);
     if (task && task->startTime) tellTime(2480, *task->startTime);
     if (task && task->completeTime) tellTime(2481, *task->completeTime);
     std::vector<VmDiskDevice> disks;
@@ -218,7 +222,9 @@ Rc MachineMove::end() {
     }
     (void)psFileRemove(lockOfStart(record_));  // of one that was killed
     (void)psFileRemove(lockOfMove(record_));
-    return list_.forget(record_);
+    const Rc rc = list_.forget(record_);
+    if (rc.failed()) nlPrintf(2464, record_.NewVMName, typedPathOf(InstantRestoreList::path()));
+    return rc;
 }
 
 }  // namespace zar

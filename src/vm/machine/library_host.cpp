@@ -16,23 +16,6 @@
 namespace zar {
 namespace {
 
-// Each failure has its sentence, and later tries work.
-Rc load(HostLibrary& library) {
-    switch (library.load()) {
-        case HostLibrary::Problem::none:
-            return {};
-        case HostLibrary::Problem::isMissing:
-            nlPrintf(24451);
-            return rc::libraryMissing;
-        case HostLibrary::Problem::lacksOthers:
-            nlPrintf(24450);
-            return rc::libraryMissing;
-        default:
-            nlPrintf(24452);
-            return rc::hostIncomplete;
-    }
-}
-
 Rc initialise(const clientOptions& options, HostLibrary& library) {
     const visdkFunctionTable& host = *library.functions();
     if (const Rc rc = host.visdkInitDLL(
@@ -46,30 +29,52 @@ Rc initialise(const clientOptions& options, HostLibrary& library) {
     return host.visdkInitInstance(&library.binding);
 }
 
+}  // namespace
+
+Rc LibraryHost::fail(Rc rc, MessageNumber message, std::string said) {
+    whyNot_ = message;
+    said_ = std::move(said);
+    return rc;
+}
+
+void LibraryHost::tellWhyNot() const {
+    if (!whyNot_) return;
+    if (said_.empty())
+        nlPrintf(*whyNot_);
+    else
+        nlPrintf(*whyNot_, said_);
+}
+
+// Each failure has its sentence, and later tries work.
+Rc LibraryHost::load(HostLibrary& library) {
+    switch (library.load()) {
+        case HostLibrary::Problem::none:
+            return {};
+        case HostLibrary::Problem::isMissing:
+            return fail(rc::libraryMissing, 24451);
+        case HostLibrary::Problem::lacksOthers:
+            return fail(rc::libraryMissing, 24450);
+        default:
+            return fail(rc::hostIncomplete, 24452);
+    }
+}
+
 // Most hosts on this computer have no accounts: a login is only missed where one is asked for.
-Rc connect(const clientOptions& options, HostLibrary& library) {
+Rc LibraryHost::connect(const clientOptions& options, HostLibrary& library) {
     const visdkFunctionTable& host = *library.functions();
     if (!library.binding)
-        if (const Rc rc = initialise(options, library); rc.failed()) return rc;
+        if (const Rc rc = initialise(options, library); rc.failed()) return fail(rc, 24452);
     if (const Rc rc = host.visdkGetServiceContent(library.binding, options.vmcHost);
-        rc.failed() || !library.binding->serviceContent) {
-        nlPrintf(24453, host.visdkGetLastSOAPError());
-        return rc.failed() ? rc : rc::noMachineHost;
-    }
+        rc.failed() || !library.binding->serviceContent)
+        return fail(rc.failed() ? rc : rc::noMachineHost, 24453, host.visdkGetLastSOAPError());
     const Rc rc = host.visdkLogin(library.binding, options.vmcUser, options.vmcPw);
     if (rc.ok() && !library.binding->diskLibrary)
         return host.vddksdkInitInstance(options.vmcHost, options.vmcUser, options.vmcPw,
                                         &library.binding->diskLibrary);
     if (rc.ok()) return rc;
-    if (options.vmcUser.empty() || options.vmcPw.empty()) {
-        nlPrintf(9332);
-        return rc::vmLoginMissing;
-    }
-    nlPrintf(24453, host.visdkGetLastSOAPError());
-    return rc;
+    if (options.vmcUser.empty() || options.vmcPw.empty()) return fail(rc::vmLoginMissing, 9332);
+    return fail(rc, 24453, host.visdkGetLastSOAPError());
 }
-
-}  // namespace
 
 Rc LibraryHost::begin(const clientOptions& options, MachineTask) {
     HostLibrary* const library = current<HostLibrary>();

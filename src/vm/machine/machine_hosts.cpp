@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <optional>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
@@ -62,6 +63,16 @@ Rc findOlderProduct(const clientOptions& options, MachineTask operation) {
     return testFlag(TEST_VMBACKUPTEST2) ? rc::success : rc::notOffered;
 }
 
+// A host that does not answer, by who asks for more than machines that others have.
+bool isMissed(const VmSelection& selection, const VmList& machines) {
+    if (!selection.isForAll) return false;
+    const std::u16string_view text = selection.text;
+    return selection.keepsAll || machines.empty() || text.find_first_of(u"*?=") != npos ||
+           text.find(u"all-") != npos || std::ranges::any_of(machines, [](const auto& machine) {
+               return machine->vmFinalRCInternal == rc::vmNotFound;
+           });
+}
+
 }  // namespace
 
 Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask operation) {
@@ -96,7 +107,7 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
 }
 
 // Machines in folders are on the list beside the others, and alone when the options say so. Where one of the
-// two hosts does not answer, which is told, the other one's machines are there all the same.
+// two hosts does not answer, the other one's machines are there all the same.
 Rc MachineRun::beginHosts(MachineHosts& hosts) {
     const Options options = options_->read();
     const bool onlyFolders = options->vmBackupType == VmBackupType::hyperVFull;
@@ -105,15 +116,20 @@ Rc MachineRun::beginHosts(MachineHosts& hosts) {
         if (!each || !each->isThere() || (onlyFolders && each == hosts.library_)) continue;
         const Rc rc = each->begin(*options, operation_);
         failure.note(rc);
-        if (rc.ok()) begun_.push_back(each);
+        if (rc.ok())
+            begun_.push_back(each);
+        else
+            unanswered_ = each;
     }
     if (!begun_.empty()) return {};
+    if (unanswered_) unanswered_->tellWhyNot();
     return failure.result().failed() ? failure.result() : Rc(rc::otherPlatform);
 }
 
 void MachineRun::endHosts() {
     for (MachineHost* const each : begun_) each->end();
     begun_.clear();
+    unanswered_ = nullptr;
 }
 
 void MachineRun::vmBackupEnd() {
@@ -141,7 +157,9 @@ Rc MachineRun::vmGetVMList(const VmSelection& selection, VmList& machines) {
         if (const Rc rc = each->list(*options, its); rc.failed()) return rc;
         std::ranges::move(its, std::back_inserter(machines));
     }
-    return selectMachines(*options, selection, machines);
+    const Rc rc = selectMachines(*options, selection, machines);
+    if (unanswered_ && isMissed(selection, machines)) std::exchange(unanswered_, nullptr)->tellWhyNot();
+    return rc;
 }
 
 Rc vmListOfNames(const clientOptions& options, std::u16string_view text, VmList& machines) {

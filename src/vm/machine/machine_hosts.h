@@ -9,15 +9,20 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "base/messages/message_number.h"
 #include "base/rc.h"
 #include "settings/current_options.h"
 #include "vm/machine/machine_selection.h"
 #include "vm/machine/work_folders.h"
 
 namespace zar {
+
+class HostLibrary;
 
 enum class MachineTask : std::uint8_t { backup = 1, restore = 2, query = 3 };
 
@@ -28,6 +33,7 @@ public:
 
     virtual bool isThere() const { return true; }
     virtual Rc begin(const clientOptions& options, MachineTask operation) = 0;
+    virtual void tellWhyNot() const {}  // it has not begun
     virtual Rc list(const clientOptions& options, VmList& machines) = 0;  // all that it has
     virtual void end() {}
 };
@@ -36,8 +42,17 @@ public:
 class LibraryHost : public MachineHost {
 public:
     Rc begin(const clientOptions& options, MachineTask operation) override;
+    void tellWhyNot() const override;
     Rc list(const clientOptions& options, VmList& machines) override;
     void end() override;
+
+private:
+    Rc load(HostLibrary& library);
+    Rc connect(const clientOptions& options, HostLibrary& library);
+    Rc fail(Rc rc, MessageNumber message, std::string said = {});
+
+    std::optional<MessageNumber> whyNot_;
+    std::string said_;  // by the host
 };
 
 // The hosts of this process.
@@ -82,6 +97,7 @@ private:
     std::shared_ptr<OptionSet> options_;
     MachineTask operation_{};
     std::vector<MachineHost*> begun_;  // the computer's own first
+    MachineHost* unanswered_ = nullptr;
 };
 
 // The machines that a restore names, without asking a host: "web db[NODE]".

@@ -21,6 +21,7 @@ struct VmSelection {
     std::u16string_view text;
     bool keepsAll = false;             // also those that are not selected
     bool isInstanceUuid = false;       // the text is one
+    bool isForAll = true;              // a host that does not answer is missed
     SessionObject* session = nullptr;  // its server hears of disks that are not there
 };
 

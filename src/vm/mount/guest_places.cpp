@@ -9,13 +9,16 @@
 #include <utility>
 
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/errors.h"
 #include "platform/little_endian.h"
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/registry.h"
 #include "platform/text/digits.h"
+#include "platform/text/error_texts.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -166,10 +169,13 @@ std::vector<RegHiveData> readDriveLetters(std::vector<std::uint8_t> file) {
     constexpr std::u16string_view prefix = u"\\DosDevices\\";
     constexpr std::size_t longest = 8192;
     Hive hive;
-    if (file.size() < 2 * hives::pageSize) return {};
-    settle(std::span(file).first(hives::pageSize));
-    if (const DWORD error = readHive(file, hive)) {
-        ZAR_TRACE(TR_VMRESTFILE, "The registry of the machine can't be read: %u\n", error);
+    DWORD error = ERROR_BADDB;
+    if (file.size() >= 2 * hives::pageSize) {
+        settle(std::span(file).first(hives::pageSize));
+        error = readHive(file, hive);
+    }
+    if (error != 0) {
+        (void)errorLogWrite(nlMsgTextW(26552, errorText(error)));
         return {};
     }
     std::vector<RegHiveData> letters;

@@ -18,6 +18,7 @@ struct MountableVolume {
     FileSystemFacts facts;
     std::uint64_t start = 0;          // on its disk
     std::string partitionLabel = {};  // what PARTLABEL= means
+    std::string target = {};          // the folder of its file, where there are several
 };
 
 struct GuestPlace {

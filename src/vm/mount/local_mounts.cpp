@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <optional>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "c2c/codes.h"
+#include "disks/codes.h"
 #include "disks/dynamic_disks.h"
 #include "options/node_name.h"
 #include "platform/files/names_in.h"
@@ -19,6 +22,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "vm/mount/codes.h"
+#include "vm/mount/disk_volumes.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mount/volume_mounting.h"
 
@@ -44,6 +48,15 @@ void RemoveDirsMountedVolumes(const vmFileLevelRestoreDataSet& dataSet) {
         if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
     removeEmptyFolder(dataSet.MountPoint);
     for (const std::string& folder : foldersAbove(dataSet)) removeEmptyFolder(folder);
+}
+
+MountTarget wantedOf(const vmFileLevelRestoreDataSet& dataSet, const vmFileLevelRestoreDiskData& target,
+                     const vmFileLevelRestoreParameter& parameter) {
+    return {.target = target,
+            .machine = toUtf16(dataSet.VMName),
+            .date = dateOf(dataSet.SnapShot),
+            .settings = parameter.settings,
+            .isOnReplica = parameter.isOnReplica};
 }
 
 // Of other backups of the machine that are seen here.
@@ -88,24 +101,46 @@ Rc vmFileLevelRestoreLocalFunctions::checkFolder(const std::string& folder) {
 
 Rc vmFileLevelRestoreLocalFunctions::ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
                                                          vmFileLevelRestoreParameter& parameter) {
-    const vmFileLevelRestoreDiskData& target = dataSet.Disks.front();
-    const Rc rc = mounter_.showDisks(
-        {target, toUtf16(dataSet.VMName), dateOf(dataSet.SnapShot), parameter.settings}, errorText_);
-    if (rc.failed()) return rc;
-    volumes_ = readVolumes(target.WindowsPath);
-    if (std::ranges::any_of(volumes_, [](const auto& volume) { return volume.facts.type == "dynamic"; }))
-        MakeDiskOnline(target);
-    for (const MountableVolume& volume : volumes_)
-        parameter.m_vecBlockDevices.push_back({volume.name, volume.facts.type});
+    for (vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+        if (const Rc rc = mounter_.showDisks(wantedOf(dataSet, target, parameter), errorText_); rc.failed()) {
+            objectName_ = target.ShortName;
+            return rc;
+        }
+        target.connectionStatus = targetStatus::connected;
+    }
+    readAllVolumes(dataSet);
     return {};
 }
 
-void vmFileLevelRestoreLocalFunctions::MakeDiskOnline(const vmFileLevelRestoreDiskData& target) {
-    WindowsVDSInterface disks(virtualDisks(), target.WindowsPath + '/');
-    if (const Rc rc = disks.bringOnline(); rc.failed())
-        ZAR_TRACE(TR_VMRESTFILE, "%s: %s, rc = %d\n", __func__, disks.objectName(), rc);
-    else
-        volumes_ = readVolumes(target.WindowsPath);
+void vmFileLevelRestoreLocalFunctions::readAllVolumes(const vmFileLevelRestoreDataSet& dataSet) {
+    volumes_.clear();
+    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks)
+        std::ranges::move(readVolumes(target.WindowsPath), std::back_inserter(volumes_));
+}
+
+// Volumes on other disks don't need it.
+void vmFileLevelRestoreLocalFunctions::MakeDiskOnline(vmFileLevelRestoreDataSet& dataSet,
+                                                      vmFileLevelRestoreParameter& parameter) {
+    const auto isDynamic = [](const MountableVolume& volume) {
+        return volume.facts.type == volumeKind::dynamic;
+    };
+    if (std::ranges::any_of(volumes_, isDynamic)) {
+        dataSet.IsMultipleMountsAllowed = 0;  // two disks of one identity can't be online
+        for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+            WindowsVDSInterface disks(virtualDisks(), target.WindowsPath + '/');
+            const Rc rc = disks.bringOnline();
+            const std::string disk = disks.objectName().substr(disks.objectName().rfind('/') + 1);
+            if (rc == rc::duplicateDisk)
+                tellWarning(nlMsgTextW(3111, disk));
+            else if (rc == rc::raidVolume)
+                tellWarning(nlMsgTextW(3113, dataSet.VMName));
+            else if (rc.failed())
+                tellWarning(nlMsgTextW(3142, disk));
+        }
+        readAllVolumes(dataSet);
+    }
+    for (const MountableVolume& volume : volumes_)
+        parameter.m_vecBlockDevices.push_back({volume.name, volume.facts.type});
 }
 
 Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& dataSet) {
@@ -119,8 +154,9 @@ Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& da
     if (isEmpty && !error) return {};
     dataSet.MountPoint.clear();  // nothing in it is ours to remove
     if (!why && !error) return rc::alreadyExists;
-    errorText_ = folder + ": " + (why ? std::string(errorText(why)) : error.message());
-    return rc::accessDenied;
+    objectName_ = folder;
+    errorText_ = why ? std::string(errorText(why)) : error.message();
+    return rc::mountFolderFailed;
 }
 
 Rc vmFileLevelRestoreLocalFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
@@ -138,27 +174,52 @@ Rc vmFileLevelRestoreLocalFunctions::MountAllDisks(vmFileLevelRestoreDataSet& da
     return any ? Rc() : rc::noVolumes;
 }
 
-// Asked anew each time: others come and go meanwhile, and one may lie on another.
-Rc vmFileLevelRestoreLocalFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
-    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks)
-        for (std::vector<std::string> places = placesOfFilesIn(target.WindowsPath); !places.empty();
-             places = placesOfFilesIn(target.WindowsPath))
-            for (const std::string& place : places)
-                if (const DWORD error = endMount(place)) {
-                    ZAR_TRACE(TR_VMRESTFILE, "%s can't be unmounted: %u\n", place, error);
-                    errorText_ = place;
-                    return rc::mountedVolumeInUse;
-                }
-    RemoveDirsMountedVolumes(dataSet);
-    return {};
+// Asked anew each time: others come and go meanwhile, and one may lie on another. What nobody uses ends.
+Rc vmFileLevelRestoreLocalFunctions::UnmountDisks(vmFileLevelRestoreDataSet& dataSet) {
+    std::vector<std::string> used;
+    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+        std::vector<std::string> left;
+        bool goesOn = true;
+        while (goesOn) {
+            left = placesOfFilesIn(target.WindowsPath);
+            goesOn = false;
+            for (const std::string& place : left)
+                if (endMount(place) == 0) goesOn = true;
+        }
+        used.insert(used.end(), left.begin(), left.end());
+    }
+    for (vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
+        if (volume.VolumeMountStatus != volumeStatus::mounted) continue;
+        const bool isUsed = std::ranges::find(used, volume.MountDir) != used.end();
+        volume.VolumeMountStatus = isUsed ? volumeStatus::inUse : volumeStatus::unmounted;
+        volume.mountErrorText = isUsed ? "somebody uses it" : "";
+    }
+    if (used.empty()) {
+        RemoveDirsMountedVolumes(dataSet);
+        return {};
+    }
+    ZAR_TRACE(TR_VMRESTFILE, "%s can't be unmounted\n", used.front());
+    objectName_ = used.front();
+    errorText_ = "Somebody uses " + objectName_ + '.';
+    return rc::mountedVolumeInUse;
 }
 
-Rc vmFileLevelRestoreLocalFunctions::DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreLocalFunctions::DisconnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                                                            const vmFileLevelRestoreParameter& parameter) {
     if (const Rc rc = mounter_.init(); rc.failed()) return rc;
-    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+    for (vmFileLevelRestoreDiskData& target : dataSet.Disks) {
         if (target.WindowsPath.empty()) continue;  // there was no folder to show it in
-        if (const Rc rc = mounter_.hideDisks(dataSet.VMName, target, InUse::goes); rc.failed()) return rc;
-        (void)WindowsVDSInterface(virtualDisks(), target.WindowsPath + '/').RemoveMissingDisks();
+        std::error_code error;
+        const bool isServed = fs::exists(target.WindowsPath + "/volumes", error);
+        if (const Rc rc = mounter_.hideDisks(dataSet.VMName, target, InUse::goes); rc.failed()) {
+            target.connectionStatus = targetStatus::inUse;
+            return rc;
+        }
+        target.connectionStatus = targetStatus::disconnected;
+        // Who was killed has not told the server, which keeps the backup for him.
+        std::string ignored;
+        if (!isServed && dataSet.BackupID != 0)
+            (void)mounter_.letGo(wantedOf(dataSet, target, parameter), ignored);
     }
     return {};
 }
@@ -170,6 +231,7 @@ Rc vmFileLevelRestoreLocalFunctions::CreateShares(vmFileLevelRestoreDataSet& dat
     const std::string& account = parameter.m_strExportParameter;
     constexpr DWORD readAndExecute = 0x80000020, mayRead = 1;
     const std::optional<Account> reader = accountByName(toUtf16(account));
+    objectName_ = account;
     if (!reader) return rc::noSuchAccount;
     const AccessEntry entry{.mask = readAndExecute, .sid = reader->sid, .rest = {}};
     const std::vector<BYTE> list = makeAccessList({&entry, 1});
@@ -188,7 +250,9 @@ Rc vmFileLevelRestoreLocalFunctions::CreateShares(vmFileLevelRestoreDataSet& dat
         if (error == NERR_Success) error = NetShareAdd({}, share);
     }
     ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareAdd for share \"%s\": %d\n", __func__, share.name, error);
-    return error == NERR_Success ? Rc() : rc::noGuestShare;
+    if (error == NERR_Success) return {};
+    errorText_ = "That takes Samba, and a right to 'net usershare'.";
+    return rc::noGuestShare;
 }
 
 Rc vmFileLevelRestoreLocalFunctions::RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {

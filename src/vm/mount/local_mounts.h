@@ -16,19 +16,21 @@ public:
     Rc CheckISCSIServiceStatus(std::string& state) override;
     Rc GetiSCSIInitiatorName(std::string& name) override;
     Rc checkFolder(const std::string& folder) override;
+    bool wantsSingleDisks() const override { return mounter_.isForeign(); }
     Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
                            vmFileLevelRestoreParameter& parameter) override;
+    void MakeDiskOnline(vmFileLevelRestoreDataSet& dataSet, vmFileLevelRestoreParameter& parameter) override;
     Rc MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
                      const vmFileLevelRestoreParameter& parameter) override;
     Rc CreateShares(vmFileLevelRestoreDataSet& dataSet,
                     const vmFileLevelRestoreParameter& parameter) override;
     Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) override;
-    Rc UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) override;
-    Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) override;
+    Rc UnmountDisks(vmFileLevelRestoreDataSet& dataSet) override;
+    Rc DisconnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                              const vmFileLevelRestoreParameter& parameter) override;
 
 private:
-    // Dynamic disks of Windows, as far as this computer can: other volumes don't need it.
-    void MakeDiskOnline(const vmFileLevelRestoreDiskData& target);
+    void readAllVolumes(const vmFileLevelRestoreDataSet& dataSet);
     Rc prepareFolder(vmFileLevelRestoreDataSet& dataSet);
 
     vmFileLevelRestoreMounter mounter_;

@@ -26,7 +26,9 @@ struct vmFileLevelRestoreParameter {
     bool isOfWindows = false;
     bool m_bExportFs = false;
     std::string m_strExportParameter = {};  // the account that may read it over the network
-    std::string asksForIt = {};             // another computer, which has the tag as its number for it
+    std::string asksForIt = {};             // another computer, and its number for it
+    std::uint32_t askersMountID = 0;
+    bool isOnReplica = false;               // the server that has the backup stands in for the node's own
 
     // Left by the steps of a mount: who attaches the disks, and what is on them.
     std::string m_strISCSIInitiatorName = {};
@@ -45,9 +47,13 @@ public:
 
     // rc::alreadyExists for one that is not empty, as far as that can be told now.
     virtual Rc checkFolder(const std::string& folder) = 0;
+    // Whether each disk is a target of its own, and not all of them one.
+    virtual bool wantsSingleDisks() const { return false; }
     // rc::targetFailed when the disks can't be shown. What is on them stands in the parameters then.
     virtual Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
                                    vmFileLevelRestoreParameter& parameter) = 0;
+    // Dynamic disks of Windows, as far as the computer can: other volumes don't need it. What fails is told.
+    virtual void MakeDiskOnline(vmFileLevelRestoreDataSet&, vmFileLevelRestoreParameter&) {}
     // rc::noVolumes when there is nothing to be mounted; rc::alreadyExists as above, and then the record has
     // no folder any more. Single volumes that can't be are told of by their status.
     virtual Rc MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
@@ -56,16 +62,19 @@ public:
     virtual Rc CreateShares(vmFileLevelRestoreDataSet& dataSet,
                             const vmFileLevelRestoreParameter& parameter) = 0;
 
-    // What is gone already is no failure. rc::mountedVolumeInUse while somebody uses a file.
+    // What is gone already is no failure. rc::mountedVolumeInUse while somebody uses a file. The record tells
+    // what became of each volume and target.
     virtual Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) = 0;
-    virtual Rc UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) = 0;
-    virtual Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) = 0;
+    virtual Rc UnmountDisks(vmFileLevelRestoreDataSet& dataSet) = 0;
+    virtual Rc DisconnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                                      const vmFileLevelRestoreParameter& parameter) = 0;
 
-    // Of the last failure: what it was about, or why it was. May be empty.
+    // Of the last failure: why it was, and what it was about. May be empty.
     const std::string& GetErrorInfo() const { return errorText_; }
+    const std::string& GetErrorObject() const { return objectName_; }
 
 protected:
-    std::string errorText_;
+    std::string errorText_, objectName_;
 };
 
 }  // namespace zar

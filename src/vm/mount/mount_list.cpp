@@ -4,10 +4,12 @@
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
+#include "vm/mount/codes.h"
 #include "vm/model/machine_folder.h"
 
 namespace zar {
@@ -25,6 +27,16 @@ dsDate dateOf(const DateAndTime& recorded) {
 
 std::u16string mountListPath(std::string_view name) {
     return windowsPathOf(homeDirectory() + '/' + std::string(name));
+}
+
+Rc vmFileLevelRestoreDataSet::UpdateDiskStatus(const vmFileLevelRestoreDiskData& news) {
+    const auto disk = std::ranges::find(Disks, news.ShortName, &vmFileLevelRestoreDiskData::ShortName);
+    if (disk == Disks.end()) return rc::targetUnknown;
+    disk->connectionStatus = news.connectionStatus;
+    disk->errorText = news.errorText;
+    ZAR_TRACE(TR_VMRESTFILE, "%s: Target Name '%s' updated with status '%s' in the data set.\n", __func__,
+              disk->ShortName, disk->connectionStatus);
+    return {};
 }
 
 vmFileLevelRestoreLocalData::vmFileLevelRestoreLocalData(std::u16string path)
@@ -97,6 +109,8 @@ std::vector<std::string> foldersAbove(const vmFileLevelRestoreDataSet& dataSet) 
     above.push_back(ofMachine);
     const std::string ofTag = folder;
     if (cut(dataSet.MountTag)) above.push_back(ofTag);
+    // Folders such as /mnt are the system's.
+    if (folder == usualMountRoot || folder.find('/', 1) != folder.npos) above.push_back(folder);
     return above;
 }
 

@@ -40,6 +40,9 @@ private:
 
 // --- Places ---
 
+// MOUNTPOINT when nobody says where.
+inline constexpr char usualMountRoot[] = "/krvmount";
+
 // "2026-12-20-18_30_00"
 std::string formatBackupDate(const dsDate& date);
 // Without the others.
@@ -52,7 +55,7 @@ std::string mountPlace(std::string_view top, std::string_view tag, std::u16strin
                        const dsDate& date);
 // As which others read a folder over the network.
 std::string shareNameOf(std::string_view folder);
-// Those between MOUNTPOINT and the folder of a mount, innermost first. None where somebody has named one.
+// Those from the folder of a mount up to MOUNTPOINT, innermost first. None where somebody has named one.
 std::vector<std::string> foldersAbove(const vmFileLevelRestoreDataSet& dataSet);
 
 }  // namespace zar

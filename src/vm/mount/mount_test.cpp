@@ -358,6 +358,16 @@ TEST(MountList, keepsWhatIsSeen) {
     EXPECT_EQ(machine.read("list.xml"), "<vmFileLevelRestoreData><DataSet>");
 }
 
+TEST(MountList, takesWhatIsReportedOfADisk) {
+    vmFileLevelRestoreDataSet seen;
+    seen.Disks = {{"", "web-1", ""}, {"", "web-2", ""}};
+    EXPECT_EQ(seen.UpdateDiskStatus({"", "web-2", "", targetStatus::skipped, "no room"}), Rc());
+    EXPECT_EQ(seen.Disks[0].connectionStatus, "");
+    EXPECT_EQ(seen.Disks[1].connectionStatus, targetStatus::skipped);
+    EXPECT_EQ(seen.Disks[1].errorText, "no room");
+    EXPECT_EQ(seen.UpdateDiskStatus({"", "web-3", ""}), rc::targetUnknown);
+}
+
 struct VolumesOfGuest : IvmFileLevelRestoreInterface {
     explicit VolumesOfGuest(const char* status) : status(status) {}
     std::string hostName() const override { return {}; }
@@ -376,8 +386,10 @@ struct VolumesOfGuest : IvmFileLevelRestoreInterface {
     }
     Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter&) override { return {}; }
     Rc RemoveShares(const vmFileLevelRestoreDataSet&) override { return {}; }
-    Rc UnmountDisks(const vmFileLevelRestoreDataSet&) override { return {}; }
-    Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet&) override { return {}; }
+    Rc UnmountDisks(vmFileLevelRestoreDataSet&) override { return {}; }
+    Rc DisconnectiSCSITargets(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter&) override {
+        return {};
+    }
     const char* const status;
 };
 
@@ -483,6 +495,11 @@ esac
          {"|-vmname|we\"b & $(x)|-date|2026-Dec-24 18:30:05|", "|-target|ISCSI:target=web-7 initiator=HOST|",
           "|-expireprotect|no|", "|-storage=/srv|"})
         EXPECT_NE(asked.find(part), asked.npos) << part << " in " << asked;
+    EXPECT_EQ(asked.find("-disk"), asked.npos);
+    MountTarget ofOneDisk = wanted;
+    ofOneDisk.target.label = "Hard Disk 2";
+    EXPECT_EQ(mounter.showDisks(ofOneDisk, why), Rc());
+    EXPECT_NE(machine.read("agent/shell/asked").find("|-disk|Hard Disk 2|"), asked.npos);
     machine.write("agent/shell/status", "5");
     EXPECT_EQ(mounter.showDisks(wanted, why), rc::targetFailed);
 
@@ -504,9 +521,12 @@ TEST(MountPlace, tellsWhichFoldersWereMadeForIt) {
     vmFileLevelRestoreDataSet dataSet;
     dataSet.VMName = "a/web";
     dataSet.MountPoint = place;
-    EXPECT_EQ(foldersAbove(dataSet), std::vector<std::string>{"/mnt/web/audit/a%2Fweb"});
-    dataSet.MountTag = "audit";
     EXPECT_EQ(foldersAbove(dataSet), (std::vector<std::string>{"/mnt/web/audit/a%2Fweb", "/mnt/web/audit"}));
+    dataSet.MountTag = "audit";
+    EXPECT_EQ(foldersAbove(dataSet),
+              (std::vector<std::string>{"/mnt/web/audit/a%2Fweb", "/mnt/web/audit", "/mnt/web"}));
+    dataSet.MountPoint = mountPlace("/mnt", "audit", u"a/web", date);
+    EXPECT_EQ(foldersAbove(dataSet), (std::vector<std::string>{"/mnt/audit/a%2Fweb", "/mnt/audit"}));
     dataSet.VMName = "web";
     for (const char* const named : {"/mnt/web", "/mnt/web/then", "/2026-12-20-18_30_05", "web"}) {
         dataSet.MountPoint = named;

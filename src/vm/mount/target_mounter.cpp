@@ -12,9 +12,12 @@
 #include "base/trace/trace.h"
 #include "platform/processes/service_folder.h"
 #include "platform/registry/registry.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "session/session_check.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "system/machine/commands.h"
 #include "system/machine/installation.h"
 #include "vm/mount/codes.h"
@@ -28,11 +31,12 @@ constexpr std::array months = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
 constexpr std::string_view specificationBegin = "ISCSI:target=", specificationRest = " initiator=";
 
 // Where the backups are: a folder, or a server and who asks it. The agent has passwords of its own.
-std::u16string repositoryOf(const clientOptions& options) {
+std::u16string repositoryOf(const clientOptions& options, bool isOnReplica) {
     if (options.tcpServerAddress.empty()) return options.storage;
-    const std::u16string text = u"krv: ip=" + options.tcpServerAddress + u" port=" +
-                                toUtf16(std::to_string(options.tcpPort)) + u" node=" + options.nodeName +
-                                u" pass=";
+    const ReplServer* const replica = isOnReplica ? replicaOf(options) : nullptr;
+    const std::u16string text = u"krv: ip=" + (replica ? replica->address : options.tcpServerAddress) +
+                                u" port=" + toUtf16(std::to_string(replica ? replica->tcpPort : options.tcpPort)) +
+                                u" node=" + options.nodeName + u" pass=";
     return options.asNodeName.empty() ? text : text + u" as_node=" + options.asNodeName;
 }
 
@@ -83,6 +87,18 @@ constexpr std::array<std::string_view, 38> resultTexts = {
     "IRestore Already Restored",
 };
 
+// Agents may say more of a target in its line. A longer name is another one.
+bool namesTarget(std::string_view said, std::string_view target) {
+    const auto isPart = [](char c) {
+        return isAsciiLetterOrDigit(c) || std::string_view(",-.:").find(c) != std::string_view::npos;
+    };
+    for (std::size_t at = said.find(target); at != said.npos; at = said.find(target, at + 1)) {
+        const std::size_t end = at + target.size();
+        if ((at == 0 || !isPart(said[at - 1])) && (end == said.size() || !isPart(said[end]))) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 std::string folderOfTarget(std::string_view target) {
@@ -125,11 +141,11 @@ dsDate dateOfAgent(std::string_view text) {
 }
 
 AgentStatus vmFileLevelRestoreMounter::order(std::u16string_view verb, const MountTarget& wanted,
-                                             std::string& said) const {
+                                             std::string& said, std::string* line) const {
     const Options options = optGetCurrentOptions();
     std::vector<std::u16string> arguments = {std::u16string(verb),
                                              u"-rep",
-                                             repositoryOf(*options),
+                                             repositoryOf(*options, wanted.isOnReplica),
                                              u"-vmname",
                                              wanted.machine,
                                              u"-date",
@@ -144,9 +160,21 @@ AgentStatus vmFileLevelRestoreMounter::order(std::u16string_view verb, const Mou
                                              options->vmIscsiServerAddress,
                                              u"-StorageType",
                                              storageTypeOf(*options)};
+    if (!wanted.target.label.empty())
+        arguments.insert(arguments.end(), {u"-disk", toUtf16(wanted.target.label)});
     if (wanted.isNeeded) arguments.insert(arguments.end(), {u"-needed", u"yes"});
     arguments.insert(arguments.end(), wanted.settings.begin(), wanted.settings.end());
-    return ExecuteShellCommand(std::move(arguments), said);
+    if (line)
+        for (const std::u16string& argument : arguments) *line += toUtf8(argument) + ' ';
+    // One that was typed is stored nowhere; among the arguments others could read it.
+    std::optional<std::string> password;
+    if (options->setBy[static_cast<std::size_t>(OptionId::password)] & optionSource::application) {
+        arguments.insert(arguments.end(), {u"-password", u"read"});
+        password = std::string(options->password.reveal()) + '\n';
+    }
+    const AgentStatus status = ExecuteShellCommand(std::move(arguments), said, password);
+    if (password) wipe(password->data(), password->size());
+    return status;
 }
 
 Rc vmFileLevelRestoreMounter::letGo(const MountTarget& wanted, std::string& why) const {
@@ -156,25 +184,26 @@ Rc vmFileLevelRestoreMounter::letGo(const MountTarget& wanted, std::string& why)
     return rc::targetFailed;
 }
 
-// The disks of a machine are one target, for a volume may lie on several of them.
+// The disks of a machine are one target of our own agent, for a volume may lie on several of them.
 Rc vmFileLevelRestoreMounter::showDisks(const MountTarget& wanted, std::string& why) const {
-    std::string said;
-    const AgentStatus status = order(u"add", wanted, said);
+    std::string said, line;
+    const AgentStatus status = order(u"add", wanted, said, &line);
     if (status == AgentStatus::done) return {};
-    why = getQJSmessage(said);
-    (void)errorLogWrite(status == AgentStatus::mountedAlready
-                            ? nlMsgTextW(2524, wanted.machine, wanted.target.ShortName)
-                            : nlMsgTextW(2435, wanted.machine, wanted.target.ShortName, why));
+    const std::string& name = wanted.target.ShortName;
+    why = status == AgentStatus::mountedAlready && !wanted.isNeeded
+              ? nlMsgText(2524, wanted.machine, name)
+              : nlMsgText(2435, wanted.machine, name, getQJSmessage(said));
+    if (wanted.isNeeded) why = nlMsgText(2448, maskPasswordInCommandLine(std::move(line)), said) + why;
+    (void)errorLogWrite(why);
     return rc::targetFailed;
 }
 
 IsMounted vmFileLevelRestoreMounter::isDiskMounted(std::string_view target) const {
     std::string said;
-    if (ExecuteShellCommand({u"view"}, said) != AgentStatus::done) return IsMounted::unknown;
-    std::istringstream lines(said);
-    for (std::string line; std::getline(lines, line);)
-        if (line == target) return IsMounted::yes;
-    return IsMounted::no;
+    std::vector<std::u16string> question = {u"view"};
+    if (isForeign()) question.push_back(toUtf16(target));
+    if (ExecuteShellCommand(std::move(question), said) != AgentStatus::done) return IsMounted::unknown;
+    return namesTarget(said, target) ? IsMounted::yes : IsMounted::no;
 }
 
 Rc vmFileLevelRestoreMounter::hideDisks(std::string_view machine, const vmFileLevelRestoreDiskData& target,
@@ -192,13 +221,14 @@ Rc vmFileLevelRestoreMounter::hideDisks(std::string_view machine, const vmFileLe
 Rc WardelforVEMounter::init() {
     const auto path = registryText(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\Mendrel", u"InstallPath");
     if (path && (path->empty() || psGetProcessorType() != ProcessorType::amd64)) return rc::agentMissing;
+    isForeign_ = path.has_value();
     shell_ = path ? *path + u"shell\\MendrelShell.exe" : psGetProgramDir() + u"\\zarmount";
     ZAR_TRACE(TR_VMRESTFILE, "%s: mount command is \"%s\"\n", __func__, shell_);
     return psFileExists(shell_) ? rc::success : rc::shellMissing;
 }
 
-AgentStatus WardelforVEMounter::ExecuteShellCommand(std::vector<std::u16string> arguments,
-                                                    std::string& said) const {
+AgentStatus WardelforVEMounter::ExecuteShellCommand(std::vector<std::u16string> arguments, std::string& said,
+                                                    const std::optional<std::string>& input) const {
     arguments.insert(arguments.begin(), {shell_, u"-c", u"mount"});
     if (traceOn(TR_VMRESTFILE)) {
         std::string line;
@@ -206,8 +236,8 @@ AgentStatus WardelforVEMounter::ExecuteShellCommand(std::vector<std::u16string> 
         ZAR_TRACE(TR_VMRESTFILE, "%s: %s\n", __func__, maskPasswordInCommandLine(std::move(line)));
     }
     ProgramResult result;
-    const Rc rc =
-        psCmdExecute({.arguments = std::move(arguments), .output = Program::Output::capture}, result);
+    const Rc rc = psCmdExecute(
+        {.arguments = std::move(arguments), .input = input, .output = Program::Output::capture}, result);
     said = std::move(result.output);
     const auto status = rc.ok() ? static_cast<AgentStatus>(result.status) : AgentStatus::mountFailed;
     ZAR_TRACE(TR_VMRESTFILE, "Wardel for VE Mounter: %s, rc = %d\n%s\n", resultText(status), result.status,

@@ -8,6 +8,7 @@
 //     rc = mounter.hideDisks("web", target, InUse::goes);
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,16 +35,20 @@ public:
     // rc::agentMissing, rc::shellMissing: the agent is not there.
     Rc init();
 
-    // Its exit status. `said` is all that it wrote.
-    AgentStatus ExecuteShellCommand(std::vector<std::u16string> arguments, std::string& said) const;
+    // Its exit status. `said` is all that it wrote, `input` what it reads.
+    AgentStatus ExecuteShellCommand(std::vector<std::u16string> arguments, std::string& said,
+                                    const std::optional<std::string>& input = {}) const;
 
     // The lines that begin like "QJC0123E"; all of it when it has none: ours speaks in sentences.
     static std::string getQJSmessage(const std::string& said);
+    // Another one than ours, which the registry names: it makes a target of each disk.
+    bool isForeign() const { return isForeign_; }
     // "Volume already mounted"; empty for success and what no agent answers.
     static std::string_view resultText(AgentStatus status);
 
 private:
     std::u16string shell_;
+    bool isForeign_ = false;
 };
 
 // Without "pass=" and what follows it up to the next blank.
@@ -70,6 +75,7 @@ struct MountTarget {
     dsDate date;                           // of the backup
     std::vector<std::u16string> settings;  // "-storage=/srv/backups": what leads to the backup
     bool isNeeded = false;                 // by a machine that runs from it: the server keeps it until letGo
+    bool isOnReplica = false;              // the backup's server stands in for the node's own
 };
 
 enum class InUse : bool { stays, goes };
@@ -77,7 +83,8 @@ enum class IsMounted { no, yes, unknown };
 
 class vmFileLevelRestoreMounter : public WardelforVEMounter {
 public:
-    // rc::targetFailed when it can't be shown; `why` is what the agent has said. The error log has it, too.
+    // rc::targetFailed when it can't be shown; `why` tells it, with what the agent has said. The error log has
+    // it, too.
     Rc showDisks(const MountTarget& wanted, std::string& why) const;
     // The machine has its own disks now, or is gone: the server need not keep the backup for it.
     Rc letGo(const MountTarget& wanted, std::string& why) const;
@@ -87,7 +94,8 @@ public:
     Rc hideDisks(std::string_view machine, const vmFileLevelRestoreDiskData& target, InUse inUse) const;
 
 private:
-    AgentStatus order(std::u16string_view verb, const MountTarget& wanted, std::string& said) const;
+    AgentStatus order(std::u16string_view verb, const MountTarget& wanted, std::string& said,
+                      std::string* line = nullptr) const;
 };
 
 }  // namespace zar

@@ -59,7 +59,7 @@ public:
           files_(volumes_.size()) {
         for (const MountableVolume& volume : volumes_) {
             vmFileLevelRestoreVolumeData& record = records_.emplace_back();
-            record.WindowsPath = target + '/' + volume.name;
+            record.WindowsPath = (volume.target.empty() ? target : volume.target) + '/' + volume.name;
             record.DeviceName = volume.name;
             record.FileSystemType = volume.facts.type;
             record.VolumeLabel = volume.facts.label;
@@ -328,7 +328,8 @@ private:
     static std::vector<RegHiveData> lettersIn(const std::string& hive) {
         std::error_code error;
         constexpr std::uintmax_t largest = 256 << 20;
-        if (hive.empty() || std::filesystem::file_size(hive, error) > largest || error) return {};
+        if (hive.empty()) return {};
+        if (std::filesystem::file_size(hive, error) > largest || error) return readDriveLetters({});
         std::ifstream file(hive, std::ios::binary);
         return readDriveLetters({std::istreambuf_iterator(file), {}});
     }
@@ -442,6 +443,7 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
         std::getline(fields, volume.partitionLabel);
         volume.start = leadingNumber(start, volume.start);
         volume.facts = readFileSystemFacts(target + '/' + volume.name);
+        volume.target = target;
         const bool isFileSystem = !volume.facts.type.empty() && volume.facts.type != "unknown";
         if (!kind.empty() && !isFileSystem) volume.facts.type = kind;
         volumes.push_back(std::move(volume));

@@ -98,7 +98,7 @@ void RestoreSummary::tellBegin() const {
 
 void RestoreSummary::tellEnd(std::uint64_t bytes, Rc result) const {
     tellEnd(
-        {u"Full", kind_.empty() ? u"VMware" : kind_, result.number(), bytes, 1, result.ok(), result.failed()},
+        {u"Incremental Forever - Full", kind_.empty() ? u"VMware" : kind_, result.number(), bytes, 1, result.ok(), result.failed()},
         eventTo::server);
 }
 

@@ -1,14 +1,17 @@
 #include "vm/mover/server_groups.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "base/codes.h"
+#include "base/crc32.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/digits.h"
 #include "platform/text/letters.h"
+#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -98,6 +101,12 @@ std::u16string lockFileOf(std::u16string_view vmName) {
     for (const char16_t c : vmName) {
         const bool plain = isAsciiLetterOrDigit(c) || c == u'-';
         name += plain ? std::u16string(1, c) : formatText(u"_%04x", c);
+    }
+    constexpr std::size_t longest = 200;  // files take 255 bytes
+    if (name.size() > longest) {
+        const std::string whole = toUtf8(vmName);
+        const std::span bytes(reinterpret_cast<const std::uint8_t*>(whole.data()), whole.size());
+        name = name.substr(0, longest) + formatText(u"_%08x", crc32c(bytes, 0));
     }
     return name + u".lock";
 }
