@@ -61,7 +61,7 @@ static void letGoOfPrivateMounts(const std::string& spot) {
 }
 
 DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& build) {
-    return withOwnMounts([&] {
+    return withOwnMounts([&]() -> DWORD {
         if (const DWORD error = build()) return error;
         letGoOfPrivateMounts(spot);
         root_ = Descriptor(::open(spot.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
