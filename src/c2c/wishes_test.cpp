@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "c2c/run_statistics.h"
+#include "wire/verb_reader.h"
+#include "wire/verb_writer.h"
 
 namespace zar {
 namespace {
