@@ -117,9 +117,12 @@ TEST_F(FolderHostTest, theLastBackupTellsWhatIsNew) {
     makeDisk("web/disk.vhdx");
     makeChild(path(u"web\\1.avhdx"), path(u"web\\disk.vhdx"));
     const auto note = [&](const char16_t* file) {
-        VhdxFile last;
+        VhdxFile first, last;
+        ASSERT_TRUE(first.open(path(u"web\\disk.vhdx")).ok());
         ASSERT_TRUE(last.open(path(file)).ok());
-        const BackupNote backup{dateGetCurrentUtc(), {{last.path(), last.facts().data, true}}};
+        const BackupNote backup{
+            dateGetCurrentUtc(),
+            {{first.path(), first.facts().data, false}, {last.path(), last.facts().data, true}}};
         ASSERT_TRUE(writeBackupNote(machines()[0]->guidName, u"web", backup).ok());
     };
     note(u"web\\1.avhdx");

@@ -419,7 +419,7 @@ Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBac
     });
     ZAR_TRACE(TR_VMRESTFILE, "SCAN RESULTS: %llu files, %llu bytes, rc = %d\n", result.filesAhead,
               result.bytesAhead, counted);
-    if (!progress(result)) return rc::abortedByUser;
+    if (progress && !progress(result)) return rc::abortedByUser;
     return Bringing(way, request, progress, result).run();
 }
 
