@@ -65,10 +65,8 @@ Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& 
 
 Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vector<baSpec>& requests,
                      std::vector<baSpec>& lists, bool& isListed) {
-    const LinuxPath path(fmGetRealFullName(volume));
     RawVolume opened;
-    if (path.error() || opened.open(deviceOfImages(std::string(path.view())), RawVolume::Access::read))
-        return rc::volumeMissing;
+    if (opened.open(deviceOfImages(volume), RawVolume::Access::read)) return rc::volumeMissing;
     const std::optional<MountedFileSystem> mount = opened.mount();
     if (!mount) return rc::volumeMissing;
     const std::string folder = mount->directory.empty() ? "/" : mount->directory;

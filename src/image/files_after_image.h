@@ -10,11 +10,11 @@
 
 namespace zar {
 
-// Makes requests for files of a mounted volume: what has changed since its last image, and `lists` for a run of
-// its own when those are stored, which say what is gone: a file may have got another name. Without an image that tells its moment, or of a volume that is mounted elsewhere now, they become one
-// for an image. `isListed`: it is known what the image holds; else dates alone decide, and deletions and the
-// content of folders that were moved are missed.
-// rc::volumeMissing for a device that is not mounted.
+// Makes requests for files of a mounted volume: what has changed since its last image, and `lists` for a run
+// of its own when those are stored, which say what is gone: a file may have got another name. Without an
+// image that tells its moment, or of a volume that is mounted elsewhere now, they become one for an image.
+// `isListed`: it is known what the image holds; else dates alone decide, and deletions and the content of
+// folders that were moved are missed. rc::volumeMissing for a device that is not mounted.
 Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vector<baSpec>& requests,
                      std::vector<baSpec>& lists, bool& isListed);
 

@@ -35,10 +35,8 @@ namespace {
 constexpr std::string_view bookName = "image-folder.";
 
 std::string placeOfVolume(const baSpec& spec) {
-    const LinuxPath path(fmGetRealFullName(spec.fileSpec));
     RawVolume volume;
-    if (path.error() || volume.open(deviceOfImages(std::string(path.view())), RawVolume::Access::read))
-        return {};
+    if (volume.open(deviceOfImages(spec.fileSpec), RawVolume::Access::read)) return {};
     const std::optional<MountedFileSystem> mount = volume.mount();
     return !mount ? "" : mount->directory.empty() ? "/" : mount->directory;
 }

@@ -34,6 +34,7 @@
 #include "settings/option_ids.h"
 #include "snapshot/request_snapshot.h"
 #include "system/codes.h"
+#include "system/paths/operands.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {
@@ -268,20 +269,29 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request) {
 
 // --- The kind ---
 
+// From here on it goes by the name that its images have.
+static Rc nameVolume(const std::string& device, fileSpec_t& volume) {
+    const std::string name = imageNameOf(device, true);
+    if (name == device) return {};
+    fileSpec_t named;
+    const Rc rc = parseBackOperand(pathMap().toWindows(name), named, OperandParsing::lite);
+    volume.hl = named.hl;
+    volume.ll = named.ll;
+    return rc;
+}
+
 Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     RawVolume volume;
     ImageRequest& request = spec.extras.get<ImageRequest>();
-    const LinuxPath named(request.isLent ? request.snapshotVolume : fmGetRealFullName(spec.fileSpec));
-    request.device = named.error() || request.isLent ? std::string(named.view())
-                                                     : deviceOfImages(std::string(named.view()));
+    request.device =
+        LinuxPath(request.isLent ? request.snapshotVolume : fmGetRealFullName(spec.fileSpec)).view();
     const std::string& path = request.device;
-    DWORD error = named.error();
-    if (!error) error = volume.open(path, RawVolume::Access::read);
-    if (error) {
+    if (const DWORD error = volume.open(path, RawVolume::Access::read)) {
         const bool missing = error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
         const bool unfit = error == ERROR_DIRECTORY || error == ERROR_NOT_SUPPORTED;
         return missing ? rc::volumeMissing : unfit ? rc::unsupportedFileSystem : TransWin32Err(error);
     }
+    if (const Rc rc = request.isLent ? rc::success : nameVolume(path, spec.fileSpec); rc.failed()) return rc;
     constexpr std::uint32_t zfs = 59;
     if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return rc::unsupportedFileSystem;
 

@@ -8,8 +8,10 @@
 
 #include "base/current.h"
 #include "base/trace/trace.h"
+#include "object/file_names.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/names/path_map.h"
 #include "platform/volumes/disks/raw_volume.h"
 
 namespace zar {
@@ -92,6 +94,12 @@ std::string deviceOfVolume(const std::string& name) {
 std::string deviceOfImages(const std::string& name) {
     const std::string device = deviceOfVolume(name);
     return device.empty() ? name : device;
+}
+
+std::string deviceOfImages(const fileSpec_t& volume) {
+    const std::u16string name = fmGetRealFullName(volume);
+    const LinuxPath path(name);  // it fails for a name that no device has now
+    return deviceOfImages(path.error() ? typedPathOf(name) : std::string(path.view()));
 }
 
 }  // namespace zar

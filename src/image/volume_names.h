@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "object/file_spec.h"
+
 namespace zar {
 
 // The name by which a server has, or gets, the images of what is on a device; `isNew` notes it for the first
@@ -15,5 +17,6 @@ std::string imageNameOf(const std::string& device, bool isNew = false);
 std::string deviceOfVolume(const std::string& name);
 // The same, or the name itself.
 std::string deviceOfImages(const std::string& name);
+std::string deviceOfImages(const fileSpec_t& volume);
 
 }  // namespace zar

@@ -281,8 +281,11 @@ Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::v
     for (const std::string& typed : line.operands) {
         fileSpec_t volume;
         bool isListed = false;
-        Rc rc = parseRestOperand(enginePath(typed), server, volume);
+        Rc rc = parseRestOperand(enginePath(storedNameOf(typed, true)), server, volume);
         if (rc.ok()) rc = baIncrByImageDate(*session, volume, requests, lists, isListed);
+        // It is read, whatever its images are called.
+        if (rc.ok() && requests.back().opType == RequestType::image)
+            rc = parseBackOperand(enginePath(typed), requests.back().fileSpec);
         if (rc.failed())
             return console.refuse(rc, typed +
                                           " is not mounted: what has changed in it can't be told. Without "
@@ -315,7 +318,6 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     VolumeOfVersion kept;
     if (line.options.has(u"LOCAL"))
         if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
-    for (std::string& typed : named.operands) typed = storedNameOf(typed, true);
     const auto choose = [&](baSpec& request) {
         ImageRequest& image = request.extras.get<ImageRequest>();
         image.dynamic = line.options.has(u"DYNAMICIMAGE");
