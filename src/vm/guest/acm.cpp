@@ -134,7 +134,8 @@ Rc ACM::Init(const std::vector<std::string>& excludedDisks) {
         return rc::guestUnprotected;
     if (family == GuestFamily::linuxOnes || !hasPrograms()) return rc::guestUnprotected;
     StoredLogin login;
-    if (GetGuestCredentials(machine_.vmName.view(), login).failed()) return rc::guestLoginMissing;
+    if (GetGuestCredentials(machine_.vmName.view(), login).failed())
+        return family == GuestFamily::windows ? rc::guestLoginMissing : rc::guestUnprotected;
     guest_ = tools_.makeGuest(machine_.vmMoRefP, toUtf8(login.userId), login.password);
     marksGuest_ = tools_.makeGuest(machine_.vmMoRefP, toUtf8(login.userId), login.password);
     Rc rc = loginResult(CheckSupportedOS());
@@ -155,7 +156,7 @@ Rc ACM::Init(const std::vector<std::string>& excludedDisks) {
 Rc ACM::CheckSupportedOS() {
     std::string system, processor;
     const Rc rc = guest_->ReadEnvironmentVariable("OS", system);
-    if (rc.failed() && rc != rc::guestUnprotected) return rc;
+    if (rc.failed() && rc != rc::guestUnprotected && rc != rc::notFound) return rc;
     if (rc.ok() && StriCmp(toUtf16(system), u"Windows_NT") == 0 &&
         guest_->ReadEnvironmentVariable("PROCESSOR_ARCHITECTURE", processor).ok() &&
         StriCmp(toUtf16(processor), u"AMD64") == 0)

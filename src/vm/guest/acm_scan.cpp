@@ -103,7 +103,7 @@ Rc ACM::CheckVMScanSupportedOS() {
     std::string system;
     const Rc rc = guest_->ReadEnvironmentVariable("OS", system);
     if (rc == rc::guestLoginRefused) return rc::loginWrong;
-    if (rc.failed() && rc != rc::guestUnprotected) return rc;
+    if (rc.failed() && rc != rc::guestUnprotected && rc != rc::notFound) return rc;
     if (rc.ok() && StriCmp(toUtf16(system), u"Windows_NT") == 0) return {};
     return machine_.guestFullName.view().find(u"Windows") == npos ? rc::guestUnprotected : rc::success;
 }
