@@ -19,6 +19,7 @@
 #include "session/codes.h"
 #include "session/test_server.h"
 #include "session/transport/pipe_transport.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "wire/data_verbs.h"
 #include "wire/server_verbs.h"

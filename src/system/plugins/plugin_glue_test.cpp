@@ -10,6 +10,7 @@
 #include "base/messages/test_messages.h"
 #include "platform/registry/registry.h"
 #include "platform/test_machine.h"
+#include "system/codes.h"
 #include "system/plugins/client_util.h"
 #include "system/plugins/copy_services.h"
 #include "system/plugins/plugin_description.h"
