@@ -139,7 +139,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
             if (!job.token.empty()) setDatabaseToken(attrib, job.token);
             component.systemObject = part->object.code;
             component.fileKind = [files = job.database](const std::u16string& path) {
-                const auto its = std::ranges::find(files, path, &DatabaseFile::path);
+                const auto its = std::ranges::find(files, path, &ServiceDatabaseFile::path);
                 return its == files.end() ? std::uint8_t{0} : its->kind;
             };
         }

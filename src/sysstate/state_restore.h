@@ -64,7 +64,7 @@ private:
     fileSpec_t leader_;
     SystemStateVersion version_;
     std::vector<SystemStateObject> objects_;
-    std::map<std::u16string, std::vector<DatabaseFile>> databases_;  // by keywords
+    std::map<std::u16string, std::vector<ServiceDatabaseFile>> databases_;  // by keywords
     std::vector<std::u16string> hives_;  // of the registry; empty: all
     std::u16string staging_, before_;
     std::optional<OwnersByNumber> byNumber_;  // until their accounts are here

@@ -44,7 +44,7 @@ struct SystemObject {
 };
 
 // Of a service's database, as that lists it.
-struct DatabaseFile {
+struct ServiceDatabaseFile {
     std::u16string path;     // "C:\\ntds\\ntds.dit"
     std::uint8_t kind = 0;  // a letter of databaseFile
 };
@@ -59,7 +59,7 @@ struct SystemObjectJob {
     std::vector<VssFiledesc> files = {}, without = {};
     std::vector<VssFiledesc> gone = {};  // what belongs to it and is not there now
     // Of a service's database: its files, and what the service wants to see again when they return.
-    std::vector<DatabaseFile> database = {};
+    std::vector<ServiceDatabaseFile> database = {};
     std::vector<std::uint8_t> token = {};
 
     // Of a restore

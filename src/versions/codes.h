@@ -4,6 +4,5 @@
 #include "base/rc.h"
 
 namespace zar::rc {
-inline constexpr Rc noManagedSnapshots{6213};
 inline constexpr Rc noFreeDisk{7153};  // of a storage system, for one more version
 }  // namespace zar::rc

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
+#include "disks/codes.h"
 #include "platform/text/parts.h"
 #include "session/session.h"
 #include "versions/codes.h"
@@ -31,7 +32,7 @@ std::u16string stagingOf(const CDataContainer& version) {
 Rc lpmQueryManagedSnapShots(CLocalPolicyManager& versions, const SessionObject& session,
                             const snapInfoQuery& query, std::vector<snapInfoQueryEntry>& found) {
     std::vector<CDataContainer> all;
-    if (versions.lpmQuery(all).failed()) return rc::noManagedSnapshots;  // which was logged
+    if (versions.lpmQuery(all).failed()) return rc::volumeUnknown;  // which was logged
     const std::size_t before = found.size();
     for (const CDataContainer& version : all) {
         const std::u16string& ids = version.getProperty(LM_SNAPSHOTVOL_ID);
@@ -68,7 +69,7 @@ Rc lpmQueryManagedSnapShots(CLocalPolicyManager& versions, const SessionObject& 
             found.push_back(entry);
         }
     }
-    return found.size() == before ? rc::noManagedSnapshots : rc::success;
+    return found.size() == before ? rc::volumeUnknown : rc::success;
 }
 
 }  // namespace zar

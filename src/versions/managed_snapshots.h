@@ -30,7 +30,7 @@ struct snapInfoQueryEntry {
     bool isActive = false, isCluster = false, isImported = false;
 };
 
-// Those of the session's node, whatever its server. rc::noManagedSnapshots for none.
+// Those of the session's node, whatever its server. rc::volumeUnknown for none.
 Rc lpmQueryManagedSnapShots(CLocalPolicyManager& versions, const SessionObject& session,
                             const snapInfoQuery& query, std::vector<snapInfoQueryEntry>& found);
 

@@ -18,6 +18,7 @@
 #include "options/table/option_callbacks.h"
 #include "options/table/option_defaults.h"
 #include "options/table/option_messages.h"
+#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/current_options.h"
@@ -205,6 +206,9 @@ Rc optReadUserFile(OptionInput& input, std::u16string_view name, PrescanOptions 
     const std::u16string path = optUserFilePath(options, name);
     ZAR_TRACE(TR_CONFIG, "Opening user options file '%s'.", path);
     optResetToDefaults(options, OptionReset::keepPrescan);
+    std::string language;
+    const bool isEnglish = !optReadLanguage(language) || StriCmp(toUtf16(language), u"enu") == 0;
+    options.idle[OptionId::useUnicodeFilenames].number = isEnglish;
     options.optionsFilePath = path;
 
     ConfigFile file;

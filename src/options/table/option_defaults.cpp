@@ -2,11 +2,8 @@
 
 #include "base/codes.h"
 #include "base/messages/languages.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
-#include "options/files/options_files.h"
 #include "options/table/option_row.h"
-#include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
 
@@ -92,9 +89,6 @@ void optResetToDefaults(clientOptions& options, OptionReset what) {
         for (const OptionRow& row : optionTable())
             if (row.note == OptionNote::prescan && row.field->copy) row.field->copy(fresh, options);
         fresh.languageCode = options.languageCode;
-        std::string language;
-        const bool isEnglish = !optReadLanguage(language) || StriCmp(toUtf16(language), u"enu") == 0;
-        fresh.idle[useUnicodeFilenames].number = isEnglish;
     } else {
         fresh.repositoryPath = psGetRepositoryName(false, {});
     }

@@ -146,7 +146,7 @@ Rc prepareRestore(SystemObjectJob& job) {
 
 Rc activate(SystemObjectJob& job) {
     const auto own = std::static_pointer_cast<ServiceDatabase>(job.service);
-    for (const DatabaseFile& file : job.database)
+    for (const ServiceDatabaseFile& file : job.database)
         if (const Rc rc = bringBack(job, job.from + file.path.substr(drive.size()),
                                     own->placeFor({file.kind, file.path}));
             rc.failed())
