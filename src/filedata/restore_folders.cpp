@@ -149,7 +149,6 @@ Rc RestoreFolders::makeIn(const Folder& above, View path, DirectoryFor whom, Fol
     folder = std::move(made);
     open_.erase(std::u16string(path));
     known_[keyOf(path)] = {.seen = {}, .isNew = true};
-    unfinished_.erase(folder->identity().number);  // of one that is gone
     return keep(path, folder);
 }
 
@@ -287,7 +286,10 @@ void RestoreFolders::know(View path, HANDLE folder) {
     known.isRefused = !folder;
     if (!folder || known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
     if (folder) known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
-    if (facts.st_mode == unfinishedFolder) unfinished_[facts.st_ino] = keyOf(path);
+    if (facts.st_mode == unfinishedFolder)
+        unfinished_[facts.st_ino] = keyOf(path);
+    else
+        unfinished_.erase(facts.st_ino);
 }
 
 bool RestoreFolders::entryCame(View folder) {

@@ -31,8 +31,8 @@ bool isOwn(const struct statx& facts) {
     return facts.stx_uid == static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));  // asks, and sets nothing
 }
 
-// One that is older, or somebody else's, is not the one that was made. Another restore may have made its own
-// at the same moment, and holds that.
+// One that is older, or somebody else's, is not the one that was made. Another program may have made its own
+// at the same moment, and holds that until it is protected.
 bool isNew(const Descriptor& folder, const timespec& begun) {
     struct statx facts {};
     if (statx(folder.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return false;
