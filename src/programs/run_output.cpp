@@ -152,7 +152,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
                                        typedPathOf(optGetCurrentOptions()->errorLogName)));
     if (detail_ != Detail::usual) return;
     const TaskletCounters& total = block.total;
-    const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve);
+    const bool brings =
+        isOneOf(block.operation, RunKind::restore, RunKind::retrieve, RunKind::nasRestore);
     const auto line = [this](std::string_view what, const auto& value) {
         console_.say(formatNarrow("%-17s %s", what, value));
     };
