@@ -228,6 +228,22 @@ TEST_F(GuestApplicationsTest, areFoundByTheProgramsThemselves) {
     scanned();
 }
 
+// Wine has no service for snapshots: the programs say so, and what Windows would ask is there.
+TEST_F(GuestApplicationsTest, areToldByTheProgramsWhenNothingStandsStill) {
+    const Wine wine(engine.machine());
+    if (!wine.isThere()) {
+        ASSERT_EQ(std::getenv("CI"), nullptr);
+        GTEST_SKIP() << "needs wine64 and gcc-mingw-w64-x86-64-win32";
+    }
+    std::filesystem::copy(LinuxPath(psGetGuestProgramDir() + u"vmkrvvss").c_str(), wine.drive() / "KRV");
+    EXPECT_EQ(wine.run("C:\\KRV\\ProxyBAClient.exe", "PreConsistency 1"), 1);
+    EXPECT_EQ(wine.run("reg.exe", "query HKCU\\Environment /v KRV_VM_SNAP_STATE"), 0);
+    EXPECT_EQ(wine.run("regsvr32.exe", "/s C:\\KRV\\KrvVmwareDpVSS.dll"), 0);
+    EXPECT_EQ(
+        wine.run("reg.exe", "query HKLM\\SOFTWARE\\Classes\\AppID\\{5C1F7A04-3D1B-4F0E-9A64-0E5D2B7C91A3}"),
+        0);
+}
+
 TEST_F(GuestApplicationsTest, areNotAskedForWhereNothingCanBeDone) {
     machine.guestFullName.put(u"Debian GNU/Linux 12");
     EXPECT_EQ(ACM(machine, folder, tools).Init({}), rc::guestUnprotected);

@@ -325,8 +325,10 @@ constexpr Command table[] = {
      "Beside a space manager (m) stands before files whose data it had moved away, (r) before others.\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
-    {"query backupset", "[FILE|NAME]", in::others,
-     "Lists what is in a backup set, and whose it is; without one, the sets that the server keeps.\n",
+    {"query backupset", "[FILE|NAME [PATH...]]", in::others,
+     "Lists what is in a backup set, and whose it is; without one, the sets that the server keeps.\n"
+     "With a path: what a restore of it would bring.\n"
+     "  zarc query backupset papers.set /home/anna/letters\n",
      queryBackupSet, true},
     {"query image", "[VOLUME...]", in::queryImage,
      "Lists images of volumes.\n"
