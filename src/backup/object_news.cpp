@@ -4,21 +4,11 @@
 
 #include "backup/backup_kind.h"
 #include "backup/unreadable_folders.h"
-#include "base/codes.h"
 #include "filespace/codes.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/subfile/delta_object.h"
 
 namespace zar {
-namespace {
-
-bool isTold(const funcSpecInfo* funcSpec, const fileSpec_t& folder, Rc why) {
-    const auto* const folders =
-        funcSpec && why == rc::accessDenied ? funcSpec->request.extras.find<UnreadableFolders>() : nullptr;
-    return folders && !folders->note(folder.hl.str().append(folder.ll));
-}
-
-}  // namespace
 
 BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     BackupEvent event;
@@ -72,7 +62,8 @@ void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, cons
 
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
                 const attrib_t* attrib) {
-    if (fileSpec.ll.empty() && isTold(funcSpec, fileSpec, why)) return {};
+    if (funcSpec && fileSpec.ll.empty() && UnreadableFolders::areToldOf(funcSpec->request, fileSpec, why))
+        return {};
     BackupEvent event = attrib ? eventOf(fileSpec, *attrib) : BackupEvent();
     event.action = AddCode::backupFile;
     event.spec = &fileSpec;
@@ -92,7 +83,6 @@ Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpe
 
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const TxnItem& item) {
     noteLeftOut(funcSpec, item.fileSpec, item.status);
-    if (objectType::isDirectory(item.attrib.type) && isTold(funcSpec, item.fileSpec, item.status)) return {};
     return tasklet.ccBackStatusCallbackRoutine(BackupNews::failed, eventOf(item, funcSpec));
 }
 

@@ -5,17 +5,22 @@
 #include <mutex>
 #include <set>
 #include <string>
-#include <utility>
+
+#include "backup/backup_spec.h"
+#include "base/codes.h"
 
 namespace zar {
 
 // One of the request's extras, from before its walk on.
 class UnreadableFolders {
 public:
-    // True for whoever comes first.
-    bool note(std::u16string path) const {
-        const std::lock_guard lock(told_->mutex);
-        return told_->paths.insert(std::move(path)).second;
+    // Whether this failure of a folder is no news.
+    static bool areToldOf(const baSpec& request, const fileSpec_t& folder, Rc why) {
+        const auto* const folders =
+            why == rc::accessDenied ? request.extras.find<UnreadableFolders>() : nullptr;
+        if (!folders) return false;
+        const std::lock_guard lock(folders->told_->mutex);
+        return !folders->told_->paths.insert(folder.hl.str().append(folder.ll)).second;
     }
 
 private:

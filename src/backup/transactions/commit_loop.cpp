@@ -14,6 +14,7 @@
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/send_object.h"
 #include "backup/transactions/abort_handling.h"
+#include "backup/unreadable_folders.h"
 #include "backup/walk/open_databases.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
@@ -310,7 +311,9 @@ Rc CommitLoop::sendIt(Round& round, TxnItem& item, DataAhead ahead) {
 // Reports an object that failed. The object is done with that.
 Rc CommitLoop::giveUp(TxnItem& item) {
     traceMsg(TR_TXN, 20254);
-    const Rc answer = tell(BackupNews::failed, item);
+    const bool isKnown = objectType::isDirectory(item.attrib.type) &&
+                         UnreadableFolders::areToldOf(funcSpec_.request, item.fileSpec, item.status);
+    const Rc answer = isKnown ? Rc() : tell(BackupNews::failed, item);
     item.state.finish();
     --open_;
     noteLeftOut(&funcSpec_, item.fileSpec, item.status);

@@ -108,7 +108,9 @@ TEST_F(TraceTest, listingsHideSecretsAndNameTheClasses) {
     const std::string status = trStatus(TraceStatus::all);
     traceClose();
     const std::string text = withoutReturns(machine_.read("t.trc"));
-    EXPECT_NE(text.find("SESSION, TXN\n\nTracing is active to file 'C:\\t.trc'"), text.npos) << text;
+    EXPECT_NE(text.find("SESSION, TXN\n\nTracing is active to file '" + machine_.linuxPath("t.trc") + "'"),
+              text.npos)
+        << text;
     EXPECT_NE(text.find("ADLDAPPASSWORD:****"), text.npos);
     EXPECT_EQ(text.find("hush"), text.npos);
     EXPECT_NE(status.find("  SESSION                ON "), status.npos) << status;
@@ -224,7 +226,7 @@ TEST_F(TraceTest, fullDiskEndsTheTraceWithOneNotice) {
     for (int i = 0; i < 100; ++i) ZAR_TRACE(TR_SESSION, "%s", std::string(500, 'x'));
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              "Unable to write to trace file C:\\t.trc. Tracing disabled.\n");
+              "Unable to write to trace file " + machine_.linuxPath("t.trc") + ". Tracing disabled.\n");
     EXPECT_FALSE(trIsActive());
 }
 
