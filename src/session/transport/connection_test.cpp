@@ -578,9 +578,6 @@ TEST(Listeners, optionsMayNameAPipe) {
         answer.resp = 1;
         (void)send(client, answer);
     });
-    ListenInfo explicitly;
-    explicitly.method = CommMethod::namedPipes;
-    EXPECT_EQ(acceptor.acceptorInit(explicitly), rc::unknownCommMethod);
     ASSERT_EQ(acceptor.acceptorInit(options, CommMethod::namedPipes), Rc());
     ASSERT_EQ(acceptor.start(u"pipes"), Rc());
     for (int client = 0; client < 3; ++client) {

@@ -88,11 +88,8 @@ Rc AcceptorObj::acceptorInit(const ListenInfo& info) {
 Rc AcceptorObj::acceptorInit(const clientOptions& options, CommMethod method) {
     CommInfo info;
     if (const Rc rc = setCommInfo(info, options, method, false); rc.failed()) return initialised(rc);
-    if (info.method == CommMethod::namedPipes) {
-        method_ = info.method;
-        return initialised(listenPipe(info.namedPipe, listener_));
-    }
-    ListenInfo listen = ListenInfo::inProcess(info.listenerName);
+    ListenInfo listen =
+        ListenInfo::inProcess(info.method == CommMethod::namedPipes ? info.namedPipe : info.listenerName);
     listen.method = info.method;
     listen.port = info.method == CommMethod::sharedMem ? static_cast<std::uint16_t>(info.shmPort) : info.tcp.port;
     return acceptorInit(listen);
