@@ -226,7 +226,7 @@ Rc vmFileLevelRestore::createiSCSITargets(const BackupContents& backup) {
     if (const Rc rc = save(); rc.failed()) return rc;
     const std::string target =
         targetNameOf(toUtf16(dataSet_.VMName), dateOf(dataSet_.SnapShot), dataSet_.MountID);
-    if (!host_->wantsSingleDisks()) labels.assign(1, {});
+    if (!host_->wantsSingleDisks() || labels.empty()) labels.assign(1, {});  // all of them
     dataSet_.Disks.clear();
     for (const std::string& label : labels) {
         vmFileLevelRestoreDiskData& disk = dataSet_.Disks.emplace_back(
