@@ -198,8 +198,12 @@ Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, 
 }
 
 void chooseFirstKey(const SessionObject& session, const Console& console, RunOutput& output) {
+    if (keepsKeys(*session.options())) chooseKeyNow(session, console, output);
+}
+
+void chooseKeyNow(const SessionObject& session, const Console& console, RunOutput& output) {
     const Options options = session.options();
-    if (!keepsKeys(*options) || !lacksKey(session, *options, console)) return;
+    if (!lacksKey(session, *options, console)) return;
     QzcTaskletMsgKey question(nullptr, TaskletMsgId::keyWanted);
     (void)output.ccOutputMsg({RunKind::incremental, {}}, question);
     (void)keysOf(session, *options).keyAddKeyToRing(question.key);  // none when nobody chose one

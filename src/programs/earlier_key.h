@@ -36,5 +36,7 @@ Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, 
 // Where a key is kept, and there is none yet: it is chosen even if this run has nothing to encrypt, for at
 // night nobody is there to type it.
 void chooseFirstKey(const SessionObject& session, const Console& console, RunOutput& output);
+// The same where it is not kept: machines are enciphered from their first byte.
+void chooseKeyNow(const SessionObject& session, const Console& console, RunOutput& output);
 
 }  // namespace zar

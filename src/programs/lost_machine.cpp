@@ -61,7 +61,7 @@ std::u16string machineOf(const ServerCorrEntry& fileSpace) {
     return parts && driveOfShare(parts->share) ? std::u16string(parts->server) : std::u16string();
 }
 
-std::vector<std::u16string> machinesOf(ServerCorrTable& fileSpaces) {
+std::vector<std::u16string> machinesOf(const ServerCorrTable& fileSpaces) {
     std::vector<std::u16string> machines;
     for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
         std::u16string name = machineOf(*entry);
@@ -89,6 +89,18 @@ std::u16string takeMachine(std::vector<std::string>& operands, std::string& prob
     }
     std::erase(operands, "");
     return machine;
+}
+
+std::string pathOfGuest(const ServerCorrTable& fileSpaces, const std::string& typed) {
+    const std::size_t length = machineLength(typed);
+    std::vector<std::u16string> machines = machinesOf(fileSpaces);
+    std::erase_if(machines, [](const std::u16string& name) { return !isNodeOfGuest(name); });
+    const std::u16string* const machine =
+        length == 0 ? nullptr : findName(machines, toUtf16(typed.substr(0, length)));
+    if (!machine) return typed;
+    std::u16string fileSpace = u"\\\\" + *machine + u"\\c$";
+    StrLwr(fileSpace);
+    return '{' + toUtf8(fileSpace) + '}' + typed.substr(length + 1);
 }
 
 Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,

@@ -18,6 +18,10 @@ class SessionObject;
 // when no operand names one. Two are a problem: one command reads the backups of one.
 std::u16string takeMachine(std::vector<std::string>& operands, std::string& problem);
 
+// The same for a command that changes what the server has of a virtual machine's files: "web:/x" as their
+// file space has it, "{\\\\web-UUID\\c$}/x". All else stays as it was typed.
+std::string pathOfGuest(const ServerCorrTable& fileSpaces, const std::string& typed);
+
 // Whose backups in a folder are meant: the machine's that was named, else this one's own (`own`),
 // else the only one there. `others` are those that were not meant. A failure has been explained.
 Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,

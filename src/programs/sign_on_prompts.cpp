@@ -8,6 +8,7 @@
 #include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/transport/comm_info.h"
@@ -52,11 +53,10 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
     }
     const std::string name = toUtf8(who.name);
     const auto ask = [&] {
-        return console_.askSecret(
-            "Password of " + name +
-            (registers == Registers::never || who.isUserId
-                 ? ":"
-                                           : ". A new one, if the server does not know this machine yet:"));
+        return console_.askSecret("Password of " + name +
+                                  (registers == Registers::never || who.isUserId
+                                       ? ":"
+                                       : ". A new one, if the server does not know this machine yet:"));
     };
     std::optional<Secret> typed = ask();
     for (; typed && typed->size() > longestPassword; typed = ask())
@@ -76,8 +76,8 @@ void SignOnPrompts::forgetTyped() {
 }
 
 Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
-    const std::optional<Secret> typed =
-        console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:", longestPassword);
+    const std::optional<Secret> typed = console_.askNewSecret(
+        "The password of " + toUtf8(change.who.name) + " has expired. New password:", longestPassword);
     if (!typed) return rc::passwordExpired;
     forgetTyped();
     change.newPassword = *typed;
@@ -145,16 +145,25 @@ Rc SignOnPrompts::allowOlderServer(SessionObject& session) {
     return rc;
 }
 
+Rc SignOnPrompts::askEncryptionKey(SessionObject&, bool isFirst, Secret& key) {
+    if (!isFirst) console_.say("That key is wrong.");
+    const std::optional<Secret> typed = console_.askSecret("Encryption key of the virtual machines:");
+    if (!typed || typed->empty()) return rc::encryptionKeyMissing;
+    key = *typed;
+    return {};
+}
+
 Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {
     if (meeting.hasChanged) {
         const std::string known = forShell(typedPathOf(keyDatabasePath(*optGetCurrentOptions())));
-        console_.say(meeting.server + " shows another certificate than before (" + meeting.fingerprint +
-                     "). Somebody else may answer in its place. If its owner knows this one, this forgets "
-                     "the other:\nsed -i " +
-                     forShell("/^Met " + meeting.server + "$/,/^-----END/d") + " " + known +
-                     "\nOne that is renewed often comes from an authority. With the authority's certificate in "
-                     "that file each new one is accepted:\ncat AUTHORITY.pem >>" +
-                     known);
+        console_.say(
+            meeting.server + " shows another certificate than before (" + meeting.fingerprint +
+            "). Somebody else may answer in its place. If its owner knows this one, this forgets "
+            "the other:\nsed -i " +
+            forShell("/^Met " + meeting.server + "$/,/^-----END/d") + " " + known +
+            "\nOne that is renewed often comes from an authority. With the authority's certificate in "
+            "that file each new one is accepted:\ncat AUTHORITY.pem >>" +
+            known);
         return rc::certificateRefused;
     }
     console_.say(meeting.server + " is met for the first time.\nIts certificate is " + meeting.fingerprint +
@@ -187,7 +196,8 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
             console_.say("The password was changed.");
             break;
         case SessionNotice::authenticationOff:
-            console_.say("The server checks no passwords: whoever knows the name of a node gets its backups.");
+            console_.say(
+                "The server checks no passwords: whoever knows the name of a node gets its backups.");
             break;
         case SessionNotice::passwordRejected:
             console_.say("The server did not take the new password.");
@@ -203,9 +213,10 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
 
 Rc SignOnPrompts::actsFor(SessionObject&, std::u16string_view node, Rc result) {
     if (result.failed())
-        return console_.refuse(result, "The server is older, and lets no node act for another one. Without the "
-                                       "line ASNODENAME the backups are those of " +
-                                           toUtf8(node) + ".");
+        return console_.refuse(result,
+                               "The server is older, and lets no node act for another one. Without the "
+                               "line ASNODENAME the backups are those of " +
+                                   toUtf8(node) + ".");
     if (optGetCurrentOptions()->verbose) console_.say("This works with the backups of " + toUtf8(node) + ".");
     return {};
 }
@@ -214,8 +225,8 @@ void SignOnPrompts::passwordExpires(SessionObject&, std::optional<std::uint16_t>
     if (!days)
         console_.say("The password expires soon.");
     else
-        console_.say(formatNarrow("The password expires in %u day%s. The server asks for a new one then.", *days,
-                                  *days == 1 ? "" : "s"));
+        console_.say(formatNarrow("The password expires in %u day%s. The server asks for a new one then.",
+                                  *days, *days == 1 ? "" : "s"));
 }
 
 void SignOnPrompts::signedOn(SessionObject&, const SignedOnNotice& notice) {
@@ -233,7 +244,8 @@ ServerPlace placeOfServer(const SessionObject& session) {
     const std::string host = toUtf8(options->tcpServerAddress);
     if (options->commMethod == CommMethod::sharedMem)
         return {host, formatNarrow("shared memory (SHMPORT %d)", options->shmPort)};
-    if (options->commMethod == CommMethod::namedPipes) return {host, "pipe " + toUtf8(options->namedPipeName)};
+    if (options->commMethod == CommMethod::namedPipes)
+        return {host, "pipe " + toUtf8(options->namedPipeName)};
     return {host, formatNarrow("port %d", options->tcpPort)};
 }
 

@@ -29,6 +29,7 @@ public:
     Rc askNewPassword(SessionObject& session, PasswordChange& change) override;
     Rc askRegistration(SessionObject& session, Registration& registration) override;
     Rc allowOlderServer(SessionObject& session) override;
+    Rc askEncryptionKey(SessionObject& session, bool isFirst, Secret& key) override;
     Rc meetServer(const ServerMeeting& meeting) override;
     void notice(SessionObject& session, SessionNotice notice) override;
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;

@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "reduction/codes.h"
 #include "session/codes.h"
 #include "system/codes.h"
 
@@ -34,6 +35,10 @@ Rc SessionPrompts::allowOlderServer(SessionObject&) {
 
 Rc SessionPrompts::askUserId(SessionObject&, UserIdQuestion&) {
     return {};
+}
+
+Rc SessionPrompts::askEncryptionKey(SessionObject&, bool, Secret&) {
+    return rc::encryptionKeyMissing;
 }
 
 Rc SessionPrompts::actsFor(SessionObject&, std::u16string_view, Rc) {

@@ -108,6 +108,8 @@ public:
     // The server is older, or says so, and would learn the password.
     virtual Rc allowOlderServer(SessionObject&);            // rc::serverUnproven
     virtual Rc askUserId(SessionObject&, UserIdQuestion&);  // 0
+    // Of what the session reads; `isFirst` until a wrong one was typed.
+    virtual Rc askEncryptionKey(SessionObject&, bool isFirst, Secret&);  // rc::encryptionKeyMissing
     // The session acts for a node now, or could not begin to. A failure ends it.
     virtual Rc actsFor(SessionObject&, std::u16string_view node, Rc result);  // 0
 

@@ -19,6 +19,7 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "settings/data_sealing.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -111,7 +112,14 @@ bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec, 
     const bool mayHoldKey = attrib.fs == FsCode::raw && options.encryptKey != EncryptKey::generate;
     if (mayHoldKey && ((options.inclExcl && mxEnciphersSome(*options.inclExcl)) || keepsKey(options)))
         return true;
-    return statementFor(options, fileSpec, IeKind::encryption) == IeMode::include;
+    if (const auto mode = statementFor(options, fileSpec, IeKind::encryption)) return mode == IeMode::include;
+    // What "/home" keeps secret stays so in files of a virtual machine, which have a file space of their own.
+    const std::u16string name = fmGetRealFullName(fileSpec);
+    const auto parts = splitUncName(name);
+    const char16_t drive = parts ? driveOfShare(parts->share) : u'\0';
+    if (!options.inclExcl || !drive) return false;
+    return mxMatchOptionList(*options.inclExcl, std::u16string{drive, u':'}.append(parts->rest),
+                             IeKind::encryption, matchCase()) == IeMode::include;
 }
 
 bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& options,

@@ -250,6 +250,26 @@ TEST_F(Patterns, mayBeTypedAsLinuxPaths) {
     for (const auto& c : cases) EXPECT_EQ(optTypedPattern(toUtf16(c.typed)), c.pattern) << c.typed;
 }
 
+TEST_F(Patterns, nameFilesOfVirtualMachines) {
+    const std::string uuid = "0f5a1c2e-1111-2222-3333-444455556666";
+    const std::u16string four(4, u'?'),
+        dash = u"-", any = four + four + dash + four + dash + four + dash + four + dash + four + four + four;
+    struct {
+        std::string typed;
+        std::u16string pattern;
+    } const cases[] = {
+        {"web:/srv/*.tmp", u"\\\\web-" + any + u"\\c$\\srv\\*.tmp"},
+        {"Anna's PC:/srv/.../*", u"\\\\anna_s_pc-" + any + u"\\c$\\srv\\...\\*"},
+        {"web-" + uuid + ":/x", u"\\\\web-" + toUtf16(uuid) + u"\\c$\\x"},
+        {"web*:/x", u"\\\\web*-" + any + u"\\c$\\x"},
+        {"C:/x", u""},  // a drive
+        {"/srv/a:/x", u""},
+        {"web:srv", u""},
+        {":/x", u""},
+    };
+    for (const auto& c : cases) EXPECT_EQ(optPatternInGuest(toUtf16(c.typed)), c.pattern) << c.typed;
+}
+
 TEST_F(Patterns, findDirectoriesOnTheWay) {
     struct {
         const char16_t *pattern, *name;

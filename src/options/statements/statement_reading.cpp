@@ -94,6 +94,7 @@ private:
     std::u16string_view word_;
     std::u16string_view typed_, pattern_;
     std::u16string rewritten_;
+    bool isInGuest_ = false;  // of a virtual machine whose files are backed up here
 };
 
 // The application hands some values over in quotes as a whole.
@@ -114,6 +115,9 @@ Rc Statement::readPattern() {
     if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
     typed_ = pattern_;
     if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
+    const std::u16string inGuest = isPath() ? optPatternInGuest(pattern_) : std::u16string();
+    isInGuest_ = !inGuest.empty();
+    if (isInGuest_) rewrite(inGuest);
     const bool isDrive = entry_.kind == IeKind::fs && pattern_.find_first_of(u"*?[") == npos;
     if (isPath() && optIsLinuxPath(pattern_))
         rewrite(isDrive ? optTypedPath(pattern_) : optTypedPattern(pattern_));
@@ -139,7 +143,7 @@ std::u16string lineAtHome(std::u16string_view option, std::u16string_view typed)
 
 // It would leave out nothing, and nobody would notice.
 bool Statement::tellOfBorrowed() const {
-    if (!isPath() || isVolume() || entry_.kind == IeKind::fs) return false;
+    if (!isPath() || isVolume() || isInGuest_ || entry_.kind == IeKind::fs) return false;
     const std::u16string_view option = optNameOfId(value_.row.id);
     if (const auto [mark, lines] = mxBorrowedMark(option, entry_.mode, entry_.kind, typed_); !mark.empty()) {
         nlPrintf(15653, option, typed_, mark);

@@ -65,8 +65,8 @@ constexpr OptionKeyword vmBackVcbTransportWords[] = {
     {u"SAN", 3, 1}, {u"LAN", 3, 2}, {u"HOTADD", 3, 3}, {u"NBD", 3, 4}, {u"NBDSSL", 4, 5}, {u"RETRY", 3, 6},
 };
 constexpr OptionKeyword vmMaxVirtualDisksWords[] = {
-    {u"999", 3, 8}, {u"2", 1, 2}, {u"3", 1, 3}, {u"4", 1, 4}, {u"5", 1, 5}, {u"6", 1, 6}, {u"7", 1, 7},
-    {u"8", 1, 8},
+    {u"2", 1, 2}, {u"3", 1, 3}, {u"4", 1, 4}, {u"5", 1, 5}, {u"6", 1, 6}, {u"7", 1, 7}, {u"8", 1, 8},
+    {u"999", 3, 8},
 };
 constexpr OptionKeyword vmExpireProtectWords[] = {{u"YES", 1, 1}, {u"NO", 1, 0}};
 constexpr OptionKeyword vmVerifyIfActionWords[] = {
@@ -665,7 +665,7 @@ constexpr OptionRow ofCommands[] = {
     {u"FROMDATE", 5,           OptionId::fromDate,            anyText, between, byAgent},
     {u"FROMNODE", 5,           OptionId::fromNode,            needed,
         restoreImage | restoreVm | restore | retrieve | queryBackup | queryImage | queryArchive | queryFileSpace |
-            queryVmBackup | checkVm | exposeVm},
+            queryVmBackup | queryVapp | restoreVapp | checkVm | exposeVm},
     {u"FROMTIME", 5,           OptionId::fromTime,            anyText, between, byAgent},
     {u"GROUPNAME", 6,           OptionId::groupName,           needed,  fileGroups},
     {u"IFNEWER", 3,            OptionId::ifNewer,             yesNo,   restoreBackupset | restore | retrieve, byAgent | ofVersions},

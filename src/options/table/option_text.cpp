@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "base/codes.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/codes.h"
@@ -175,6 +176,23 @@ std::u16string optTypedPattern(std::u16string_view typed) {
     path = followTrustedLinks(path);  // objects have their names without links: /home may lead elsewhere
     if (path.ends_with(u'\\')) path.pop_back();
     return path + rest;
+}
+
+std::u16string optPatternInGuest(std::u16string_view typed) {
+    const std::size_t colon = std::min(typed.find_first_of(u":/\\"), typed.size());
+    if (colon < 2 || !typed.substr(colon).starts_with(u":/")) return {};  // one letter is a drive
+    std::u16string name(typed.substr(0, colon));
+    for (char16_t& unit : name)
+        if (CharIsAlnum(unit))
+            unit = CharToLower(unit);
+        else if (unit != u'-' && unit != u'*' && unit != u'?')
+            unit = u'_';  // as in the names of their file spaces
+    constexpr std::size_t lengths[] = {8, 4, 4, 4, 12}, uuid = 36;
+    if (name.size() <= uuid || !utIsGuidString(name.substr(name.size() - uuid)))
+        for (const std::size_t length : lengths) (name += u'-').append(length, u'?');
+    std::u16string rest(typed.substr(colon + 1));
+    std::ranges::replace(rest, u'/', u'\\');
+    return u"\\\\" + name + u"\\c$" + rest;
 }
 
 std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name) {

@@ -56,6 +56,10 @@ Rc optReadPath(std::u16string_view text, std::u16string& path);
 // The same for a pattern, whose wildcards stay.
 std::u16string optTypedPattern(std::u16string_view text);
 
+// "web:/srv/*.tmp", in files of the virtual machine web that are backed up here:
+// "\\\\web-UUID\\c$\\srv\\*.tmp", whichever UUID it has. Empty for another pattern.
+std::u16string optPatternInGuest(std::u16string_view text);
+
 // A file in a directory; with no directory the name alone.
 std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name);
 

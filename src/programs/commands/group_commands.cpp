@@ -5,6 +5,7 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -113,13 +114,10 @@ Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionOb
                            });
     if (rc == rc::abortedByUser) return rc;
     rc = backup.PerformVAppCompletion();
-    const std::size_t all = backup.members().size(), done = backup.completed();
     if (rc.failed())
         console.failMissing("The group '" + shown + "' was not backed up; its last backup still counts.");
-    else if (done < all)
-        console.failMissing(formatNarrow("%s: only %d of %d machines were backed up.", shown, done, all));
-    else
-        console.say(formatNarrow("%s: all %d machines were backed up as one.", shown, all));
+    else if (backup.completed() < backup.members().size())
+        console.noteMissing();
     return rc;
 }
 
@@ -162,6 +160,7 @@ Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
     }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return any ? rc::success : rc;
+    readFromNode(*session, line);
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
     std::vector<GroupVersion> versions;
@@ -222,6 +221,7 @@ public:
 
     Rc run() {
         if (const Rc rc = client_.openSession(session_); rc.failed()) return rc;
+        readFromNode(*session_, line_);
         if (const Rc rc = vmVddkQueryVMInit(session_, api_); rc.failed()) return rc;
         Rc rc = choose();
         const Options options = optGetCurrentOptions();
@@ -279,7 +279,8 @@ private:
         MachineRun host;
         if (const Rc rc = openHost(console_, host, MachineTask::query); rc.failed()) return rc;
         VmList machines;
-        if (const Rc rc = host.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
+        if (const Rc rc = host.vmGetVMList({.text = u"all-vm", .isForBackup = false}, machines); rc.failed())
+            return rc;
         for (const auto& machine : machines) {
             const std::u16string name(machine->vi.vmName.view());
             present_.push_back(name);
@@ -303,8 +304,7 @@ private:
     std::u16string nameFor(const std::u16string& machine) const {
         if (!isPresent(machine)) return machine;
         constexpr std::size_t longest = 80;
-        const std::u16string end =
-            u'_' + session_->attr.names.node() + u'_' + dateToWString(dateGetCurrent()).substr(2);
+        const std::u16string end = u'_' + session_->attr.names.node() + u'_' + begun_.substr(2);
         return machine.substr(0, longest - std::min(end.size(), longest - 1)) + end;
     }
 
@@ -333,6 +333,7 @@ private:
             if (std::ranges::find(members, machine) == members.end()) members.push_back(machine);
         };
         std::size_t restored = 0;
+        const std::size_t all = description_.machines.size();
         FirstFailure failure;
         for (const vmVAppVmRecord& machine : description_.machines) {
             const std::string shown = toUtf8(machine.name);
@@ -357,14 +358,15 @@ private:
             ++restored;
             if (its != machine.name) console_.say(shown + " is called " + toUtf8(its) + " here.");
         }
+        if (restored < all) nlPrintf(2891, name, all - restored, all);
         if (restored == 0) return failure.result();
+        if (restored < all) endAsPartly(failure.result());
         if (!here || members != here->machines())
             if (const Rc rc = (here ? here : description_.group.get())->save(name, members); rc.failed()) {
                 console_.fail(rc, name);
                 failure.note(rc);
             }
-        console_.say(
-            formatNarrow("%s: %d of %d machines are back.", name, restored, description_.machines.size()));
+        console_.say(formatNarrow("%s: %d of %d machines are back.", name, restored, all));
         if (failure.result().ok()) GroupNote::end();  // the group is known by now
         return failure.result();
     }
@@ -381,6 +383,7 @@ private:
     Client& client_;
     Console& console_;
     const CommandLine& line_;
+    const std::u16string begun_ = dateToWString(dateGetCurrent());  // all members' names have it
     std::string shown_;
     std::shared_ptr<SessionObject> session_;
     std::unique_ptr<vmAPISendData> api_;

@@ -18,6 +18,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/commands/machine_runs.h"
+#include "programs/earlier_key.h"
 #include "programs/numbered_volumes.h"
 #include "programs/shown_names.h"
 #include "session/session.h"
@@ -28,10 +29,12 @@
 #include "system/paths/path_parsing.h"
 #include "vm/backup/machine_kind.h"
 #include "vm/backup/offload_mount.h"
+#include "vm/backup/pre_checks.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/codes.h"
 #include "vm/mount/offloaded_volumes.h"
+#include "vm/mover/backup_context.h"
 #include "vm/mover/job_services.h"
 
 namespace zar {
@@ -46,7 +49,9 @@ Rc requestOfVolume(const vmFSEntry& volume, baSpec& request) {
     fileSpec_t spec;
     if (const Rc rc = parseBackOperand(u"C:\\*", spec, OperandParsing::lite); rc.failed()) return rc;
     spec.fs = volume.fsKrvFS;
-    spec.space.edit().origFsName = volume.fsKrvFS;
+    FileSpaceFacts& space = spec.space.edit();
+    space.origFsName = volume.fsKrvFS;
+    space.useDriveLetter = space.useVolumeName = false;  // what is said of "/srv" here means this computer's
     fmUseVolAlias(spec, volume.fsAccess);
     request = requestOf(std::move(spec), RequestType::incremental, true);
     request.journaled = false;
@@ -129,8 +134,8 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
     if (ended.failed())
         console.fail("The volumes of " + name + " are still mounted. 'zarc unexpose " +
                      volumes.dataSet().MountPoint + "' ends that.");
-    if (rc.ok())
-        console.say("These files come back by 'zarc restore " + toUtf8(machine.krvNodeName) + ":/'.");
+    if (rc.ok() && wantedDetail() != Detail::quiet)
+        console.say("These files come back by 'zarc restore " + toUtf8(machine.krvNodeName) + ":/ FOLDER/'.");
     return rc.ok() ? ended : rc;
 }
 
@@ -222,8 +227,8 @@ Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
 }
 
 // Machines that can't be backed up are told of; the others go on.
-void handIn(QzcBackupController& controller, Console& console, VmList& machines, RequestType type,
-            const ChooseMachine& choose, FirstFailure& failure) {
+void handIn(QzcBackupController& controller, Console& console, SessionObject& session, VmList& machines,
+            RequestType type, const ChooseMachine& choose, FirstFailure& failure) {
     for (std::unique_ptr<vmEntry>& found : machines) {
         const std::shared_ptr<vmEntry> machine = std::move(found);
         const std::u16string name(machine->vi.vmName.view());
@@ -233,7 +238,7 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
         }
         if (std::ranges::any_of(machine->disks(), [](const VmDisk& disk) { return disk.status != 0; }))
             console.noteLeftOut();
-        Rc rc = machine->vmFinalRCInternal;
+        Rc rc = vmVddkBackupPreChecks(&session, *machine);
         if (VmCheckPlaceholderVmRc(rc)) {  // it runs elsewhere, and is backed up there
             console.fail(rc, name);
             continue;
@@ -284,6 +289,10 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
     MachineLimits limits(*options, session->attr.maxMountPoints);
     RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
+    if (isPeriodic(static_cast<VmOperation>(type))) {  // the others are not enciphered
+        if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
+        chooseKeyNow(*session, console, output);
+    }
     QzcBackupController controller;
     controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     QzcBackupController::Run run;
@@ -295,9 +304,9 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
     run.dispatch = &limits;
     if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
     FirstFailure failure;
-    handIn(controller, console, machines, type, choose, failure);
+    handIn(controller, console, *session, machines, type, choose, failure);
     controller.bacSetAllRequestsIn();
-    failure.note(controller.bacWaitTillComplete(false));
+    failure.note(controller.bacWaitTillComplete(wantedDetail() == Detail::verbose));
     endAsPartly(failure.result());
     return failure.result();
 }

@@ -44,8 +44,15 @@ Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line,
     const std::u16string& fs = fileSpace.hl;
     BackupContents backup;
     Rc rc = vmGetRestoreDetails(api, vmNameOf(fs), line.options.pitDate, backup, fs);
-    if (rc == rc::nothingFound) return {};
     const std::string shown = titleOf(fs);
+    if (rc == rc::nothingFound) {
+        const std::string text = line.options.pitDate ? shown + ": there was no backup then."
+                                                      : shown + ": there is no backup of it any more.";
+        // Who checks all machines may know that one of them is gone.
+        if (line.operands.empty() && !line.options.pitDate) return console.say(text), rc::success;
+        console.failMissing(text);
+        return rc::notFound;
+    }
     SnapshotNews news = missingPartsOf(console, shown);
     news.isUnneeded = [&](std::uint32_t disk, const std::u16string& part) {
         console.say(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +

@@ -108,7 +108,7 @@ std::string addressOfMachine(const std::string& machine) {
     MachineRun run;
     VmList machines;
     if (run.vmBackupInit(optCurrentSet(), MachineTask::query).ok() &&
-        run.vmGetVMList({.text = u"all-vm", .keepsAll = true}, machines).ok())
+        run.vmGetVMList({.text = u"all-vm", .keepsAll = true, .isForBackup = false}, machines).ok())
         for (const auto& one : machines)
             if (StriCmp(one->vi.vmName.view(), toUtf16(machine)) == 0 && !one->vi.ipAddress.empty())
                 return toUtf8(one->vi.ipAddress.view());
@@ -188,13 +188,18 @@ Rc listFound(Console& console, std::string root) {
     std::atomic<bool> stopped = false;
     const StopAtInterrupt interrupt([&] { stopped = true; });
     bool any = false;
-    const Rc rc = scanFiles(root, pattern, [&](const ScannedFile& file) {
+    const auto show = [&](const ScannedFile& file) {
         any = true;
         console.row(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(file.size),
                                  dateToString(dateFromTime(file.changed)), file.path,
                                  file.isFolder ? "/" : ""));
         return !stopped;
-    });
+    };
+    const auto tell = [&](const std::string& folder) {
+        console.failMissing(folder + " can't be read: what lies in it is not listed.");
+        console.noteTold(rc::accessDenied);
+    };
+    const Rc rc = scanFiles(root, pattern, show, tell);
     if (rc == rc::notFound || (rc.ok() && !any))
         console.failMissing("Nothing of this name is in " + root + '.');
     return rc;
@@ -266,9 +271,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         FileOfMachine& file = files.emplace_back();
         file.request.source = pathOf(name);
         file.dataSet = findMountOf(list.dataSets(), file.request.source, node);
-        const auto isOfIt = [&] {
-            return StriCmp(toUtf16(file.dataSet->VMName), toUtf16(machine)) == 0;
-        };
+        const auto isOfIt = [&] { return StriCmp(toUtf16(file.dataSet->VMName), toUtf16(machine)) == 0; };
         if (file.dataSet && !isOfIt() && isKnownAs(client, file.dataSet->VMName, machine))
             machine = file.dataSet->VMName;
         if (!file.dataSet || !isOfIt())
@@ -293,11 +296,10 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     FirstFailure failure;
     for (const FileOfMachine& file : files) {
-        const Rc rc = isElsewhere(*file.dataSet)
-                          ? copyElsewhere(console, session, *file.dataSet, login, file.request)
-                      : file.drive != 0
-                          ? copyToDrive(console, *session, *file.dataSet, file.drive, login, file.request)
-                          : copyByAgent(console, *session, machine, login, file.request);
+        const Rc rc =
+            isElsewhere(*file.dataSet) ? copyElsewhere(console, session, *file.dataSet, login, file.request)
+            : file.drive != 0 ? copyToDrive(console, *session, *file.dataSet, file.drive, login, file.request)
+                              : copyByAgent(console, *session, machine, login, file.request);
         failure.note(rc);
         if (rc == rc::abortedByUser || rc == rc::guestLoginRefused) break;
     }

@@ -35,7 +35,8 @@ Rc findPresent(Console& console, const std::u16string& name, Present& present) {
     MachineRun run;
     if (const Rc rc = openHost(console, run, MachineTask::query); rc.failed()) return rc;
     VmList machines;
-    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .isForAll = false}, machines); rc.failed())
+    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .isForAll = false, .isForBackup = false}, machines);
+        rc.failed())
         return rc;
     for (const auto& machine : machines)
         if (machine->vi.vmName.view() == name)
@@ -125,8 +126,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     if (optGetCurrentOptions()->vmRestoreType >= VmRestoreType::mount)
         return mountByRestore(client, console, line);
-    if (line.operands.size() >= 2)
-        return restoreIntoMachine(client, console, line);
+    if (line.operands.size() >= 2) return restoreIntoMachine(client, console, line);
     if (line.operands.size() != 1)
         return console.refuse("Which virtual machine? For example: zarc restore vm web");
     if (optGetCurrentOptions()->vmRestoreType != VmRestoreType::nonInstant)
@@ -142,8 +142,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     readFromNode(*session, line);
     // The dates of machines' backups are this computer's.
-    const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name,
-                                    line.options.pitDate, disks);
+    const Rc rc =
+        runMachineRestore(client, console, session, vmFileSpaceOf(name), name, line.options.pitDate, disks);
     if (rc == Rc(abortReason::noMatch) ||
         rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
         constexpr std::int32_t missing = 8;

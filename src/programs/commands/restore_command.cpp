@@ -32,6 +32,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
 #include "programs/file_lists.h"
+#include "programs/lost_machine.h"
 #include "programs/other_machines.h"
 #include "programs/picked_objects.h"
 #include "programs/rebuilt_place.h"
@@ -64,6 +65,7 @@
 #include "verbs/high_level_queries.h"
 #include "verbs/object_sets.h"
 #include "verbs/tables_of_contents.h"
+#include "vm/machine/machine_entry.h"
 
 namespace zar {
 namespace {
@@ -152,8 +154,9 @@ private:
                 Source last;
                 const std::u16string path =
                     storedPath(*session_, console_, *server_, *table_, typed, everything);
-                const bool isThere = find(*session_, *server_, path, everything, last).ok() &&
-                                     (!isPattern(last.spec) || fitsSomething(*session_, last.spec, everything));
+                const bool isThere =
+                    find(*session_, *server_, path, everything, last).ok() &&
+                    (!isPattern(last.spec) || fitsSomething(*session_, last.spec, everything));
                 return isThere ? last.stored : Stored::nothing;
             };
             if (const Rc rc =
@@ -161,7 +164,9 @@ private:
                 rc.failed())
                 return rc;
         }
-        if (node_.empty() || !destination_.empty()) return {};
+        // Where a virtual machine had its /etc, its host has its own.
+        const bool isOfGuest = command_.bringsObjects && isNodeOfGuest(client_.whose());
+        if ((node_.empty() && !isOfGuest) || !destination_.empty()) return {};
         return console_.refuse(
             "The files are another machine's: name a folder here to put them into, after the others.");
     }
@@ -184,7 +189,9 @@ private:
                      .allVersions = !command_.bringsObjects};
         if (const Rc rc = takeDestination(); rc.failed()) return rc;
         for (const std::string& typed : sources_)
-            paths_.push_back(storedPath(*session_, console_, *server_, *table_, typed, question_));
+            paths_.push_back(storedPath(*session_, console_, *server_, *table_,
+                                        command_.bringsObjects ? typed : pathOfGuest(*table_, typed),
+                                        question_));
         return {};
     }
 

@@ -87,6 +87,14 @@ Rc sealPiece(const SealedKey& key, std::uint64_t number, Piece piece, ByteView p
     return seal(key, number, piece, isPacked ? PieceHead::packed : 0, sealed, start);
 }
 
+Rc sealUnpacked(const SealedKey& key, std::uint64_t number, Piece piece, ByteView plain,
+                std::vector<std::uint8_t>& sealed) {
+    const std::size_t start = sealed.size();
+    sealed.resize(start + PieceHead::size);
+    sealed.insert(sealed.end(), plain.begin(), plain.end());
+    return seal(key, number, piece, 0, sealed, start);
+}
+
 Rc sealHole(const SealedKey& key, std::uint64_t number, Piece piece, std::uint64_t zeros,
             std::vector<std::uint8_t>& sealed) {
     const std::size_t start = sealed.size(), data = start + PieceHead::size;
@@ -95,9 +103,9 @@ Rc sealHole(const SealedKey& key, std::uint64_t number, Piece piece, std::uint64
     return seal(key, number, piece, PieceHead::hole, sealed, start);
 }
 
-void Unsealer::begin(const SealedKey& key) {
+void Unsealer::begin(const SealedKey& key, std::uint64_t first) {
     key_ = key;
-    number_ = 0;
+    number_ = first;
     ended_ = false;
     held_.clear();
 }

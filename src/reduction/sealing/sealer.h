@@ -22,6 +22,9 @@ namespace zar {
 // At most packedBlock bytes, and what they become is added.
 Rc sealPiece(const SealedKey& key, std::uint64_t number, Piece piece, ByteView plain,
              std::vector<std::uint8_t>& sealed);
+// The same without packing it: among pieces of one size each can be found.
+Rc sealUnpacked(const SealedKey& key, std::uint64_t number, Piece piece, ByteView plain,
+                std::vector<std::uint8_t>& sealed);
 // A piece that stands for so many zeros.
 Rc sealHole(const SealedKey& key, std::uint64_t number, Piece piece, std::uint64_t zeros,
             std::vector<std::uint8_t>& sealed);
@@ -35,7 +38,8 @@ public:
     Unsealer(const Unsealer&) = delete;
     Unsealer& operator=(const Unsealer&) = delete;
 
-    void begin(const SealedKey& key);
+    // `first`: the piece that comes next.
+    void begin(const SealedKey& key, std::uint64_t first = 0);
     // Nothing comes out that is not proven. rc::sealBroken for what was changed, and what the output answers.
     Rc put(ByteView bytes, const Output& output);
     // rc::sealBroken when the end is missing.

@@ -16,6 +16,12 @@
 
 namespace zar {
 
+// Disks of machines are read in parts: what is sealed there has the header of readable data in front.
+static ByteView inReadable(ByteView data) {
+    constexpr std::size_t header = 11;
+    return data.size() > header && data[3] == 0 ? data.subspan(header) : ByteView();
+}
+
 Rc SealCheck::check(std::uint64_t id) {
     SqlRows rows = catalogue_.sql().query("SELECT * FROM objects WHERE id = ?", id);
     if (!rows.next()) return rows.result();  // deleted meanwhile
@@ -33,6 +39,7 @@ Rc SealCheck::check(std::uint64_t id) {
     bool isSealed = false;
     const Rc rc = readData(version, [&](ByteView data) -> Rc {
         if (!isSealed) {
+            if (wasEnciphered_ && SealHeader::read(inReadable(data))) data = inReadable(data);
             if (const Rc begun = begin(data, version, isSealed); begun.failed()) return begun;
             if (!isSealed) return rc::finished;
             data = data.subspan(SealHeader::size);

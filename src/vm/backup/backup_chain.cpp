@@ -6,6 +6,8 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/model/codes.h"
+#include "vm/mover/codes.h"
+#include "vm/mover/sealed_objects.h"
 #include "vm/mover/storage_policy.h"
 
 namespace zar {
@@ -44,7 +46,10 @@ Rc leavePeriodicBackups(vmBackupData_t& backup) {
 }  // namespace
 
 Rc vmMeetServer(vmBackupData_t& backup, std::u16string_view fsType, VmFilespaceNews& news) {
-    if (VmIsEncryptionEnabled(*backup.session)) return rc::enciphered;
+    // Each backup without end would need the keys of all before it.
+    if (!isPeriodic(backup.operation) && VmIsEncryptionEnabled(*backup.session)) return rc::enciphered;
+    Secret key;
+    if (const Rc rc = VmKeyForNewData(*backup.session, key); rc.failed()) return rc;
     if (backup.turn.take(backup.vmName).failed()) return rc::snapshotLater;
     const auto start = [&] {
         return VmStartAPISession(backup.session, backup.api, {.application = backup.application()});

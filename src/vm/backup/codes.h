@@ -16,7 +16,6 @@ inline constexpr Rc thawFailed{6512};
 inline constexpr Rc machineNotRunning{6542};   // so nothing is done for its applications
 inline constexpr Rc toolsNotRunning{6543};
 inline constexpr Rc toolsTooOld{6544};
-inline constexpr Rc enciphered{6559};          // ENCRYPTKEY is in force
 inline constexpr Rc nameMissing{6576};
 inline constexpr Rc snapshotImpossible{6585};  // however often it was tried
 inline constexpr Rc diskTooLarge{6707};

@@ -41,7 +41,8 @@ public:
           options_(request.session->options()),
           backup_(request.session, *this),
           folder_(options_->vmBackDir, machine_.vmName.view(), machine_.uuid.view()),
-          snapshot_(machine_, *options_, request.utility) {
+          snapshot_(machine_, *options_, request.utility,
+                    request.jqt ? toUtf8(request.jqt->snapshot) : std::string()) {
         backup_.operation = request.operation;
         backup_.takesOverName = request.takesOverName;
         backup_.vmName = machine_.vmName.view();
@@ -65,11 +66,14 @@ public:
         }
         if (rc.ok() && vmIsPreview(*options_)) return vmOnlyLook(backup_);
         if (rc.ok()) {
-            rc = protectApplications();
-            summary.tellBegin(applications_             ? u"KRV VSS"
-                              : request_.fsName.empty() ? u"VMware"
-                                                        : u"VMware vCloud",
-                              applications_ ? applications_->GetAppProtectionText() : u"n/a");
+            if (filespace_.isNew || machine_.isTemplate) vmBecomeFull(backup_);
+            rc = takeJqtWhole();
+            if (rc.ok()) rc = protectApplications();
+            const Rc told = summary.tellBegin(applications_             ? u"KRV VSS"
+                                              : request_.fsName.empty() ? u"VMware"
+                                                                        : u"VMware vCloud",
+                                              applications_ ? applications_->GetAppProtectionText() : u"n/a");
+            if (rc.ok()) rc = told;
             (void)backup_.api.updateFilespace(backup_.fsName, {.backupStart = true});  // a note for people
         }
         if (rc.ok()) {
@@ -91,13 +95,15 @@ public:
 private:
     Rc backUp() {
         Rc rc = takeSnapshot();
+        const bool isTaken = rc.ok();
         if (rc.ok()) rc = chooseDisks();
         if (rc.ok()) rc = VmDespiteLostChunks(backup_, [this] { return attempt(); });
         if (rc == rc::datastoreFull)
             rc = tell(VmMessageKind::error, 24485, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = noteCompletion();
         if (applications_) completeApplications(rc.ok());
-        (void)task_.vmAddVSphereTaskEventMsg(TaskMessage::info, nlMsgTextW(2081, backup_.vmName));
+        if (isTaken && !(request_.jqt && !request_.jqt->snapshot.empty()))
+            (void)tell(VmMessageKind::information, 2081, rc, backup_.vmName);
         (void)snapshot_.vmVddkFullVMCloseVMDKs();
         return rc;
     }
@@ -129,11 +135,19 @@ private:
     // From which the machine can be made anew.
     Rc ovfPutConfiguration(std::vector<std::uint8_t>& document) override {
         visdkVmDeviceOptions options;
+        options.jqtVm = request_.jqt;
         if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, &lowestAddress_);
             rc.failed())
             return rc;
         options.datacenterName = toUtf8(machine_.datacenter.view());
         options.hostName = toUtf8(machine_.hostSystem.view());
+        if (const JqtMachine* const jqt = request_.jqt) {
+            options.resourcePoolPath = toUtf8(jqt->resourcePoolPath);
+            options.vAppPath = toUtf8(jqt->vAppPath);
+            options.folderPath = toUtf8(jqt->folderPath);
+            options.datacenterName = toUtf8(jqt->datacenter);
+            options.hostName = toUtf8(jqt->host);
+        }
         options.devices.eachDisk([&](visdkVirtualDevice& device) {
             for (const SnapshotDisk& disk : snapshot_.disks()) {
                 if (device.label() != toUtf8(diskName(disk.number))) continue;
@@ -185,11 +199,10 @@ private:
         if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed())
             return rc;
         backup_.machine.changeVersion = toUtf16(options.changeVersion);
-        const bool goesOn = isIncremental(backup_.operation);
+        const bool goesOn = isIncremental(request_.operation);
         // A backup together with others needs one of the same time.
         isUnchanged = goesOn && !request_.outcome && !filespace_.isNew && !options.changeVersion.empty() &&
                       filespace_.changeVersion == backup_.machine.changeVersion;
-        vmBecomeFull(backup_);
         if (!isUnchanged)
             return goesOn ? tell(VmMessageKind::information, 2148, rc::success, backup_.vmName) : rc::success;
         const Rc rc = markComplete();
@@ -202,14 +215,29 @@ private:
         info.datacenter = machine_.datacenter.view();
         info.guestFullName =
             machine_.guestFullName.empty() ? machine_.guestId.view() : machine_.guestFullName.view();
-        info.proxyNodeName = request_.session->attr.names.node();
-        info.host = machine_.hostSystem.view();
+        info.proxyNodeName = request_.session->attr.names.authorizingNode();
+        info.host = request_.jqt ? std::u16string_view(request_.jqt->host) : machine_.hostSystem.view();
+        if (request_.jqt) {
+            constexpr std::uint8_t byProduct = 1, copiedByProduct = 1, heldByProduct = 2;
+            backup_.backupOrigin = byProduct;
+            backup_.snapshotOrigin = request_.jqt->snapshot.empty() ? copiedByProduct : heldByProduct;
+        }
         info.isTemplate = machine_.isTemplate != 0;
         backup_.displayName = machine_.DisplayName.view();
         backup_.ipAddress = machine_.ipAddress.view();
         backup_.poweredOn = machine_.vmPowerState == host::powerState::on;
         backup_.toolsRunning = machine_.toolsRunningState.view() == u"guestToolsRunning";
         backup_.machineSize = machine_.totalDiskSize;
+    }
+
+    // Without a snapshot of its own nothing tells what has changed on a copy.
+    Rc takeJqtWhole() {
+        const bool isCopy = request_.jqt && request_.jqt->snapshot.empty();
+        if (!isCopy || !isIncremental(backup_.operation) ||
+            machine_.vmPowerState == host::powerState::suspended)
+            return {};
+        vmBecomeFull(backup_);
+        return tell(VmMessageKind::warning, 26502, rc::success, backup_.vmName);
     }
 
     // Databases that can come back by themselves, where INCLUDE.VMKRVVSS names the machine.
@@ -315,9 +343,12 @@ private:
         if (testFlag(TEST_SKIPVMISDOMAINCONTROLLER)) return;
         const Rc rc = IsDomainController(machine_, snapshot_.name(), folder_, isDomainController_);
         if (rc.ok() && !isDomainController_) return;
-        const SessionLock lock(*request_.session);
-        (void)cuLogEvent(eventTo::server, request_.session.get(),
-                         rc.ok() ? MessageNumber(14301) : MessageNumber(14302), backup_.vmName);
+        if (rc.ok()) {
+            log(14301, backup_.vmName);
+            (void)tell(VmMessageKind::information, 14301, rc, backup_.vmName);
+        } else {
+            (void)tell(VmMessageKind::warning, 14302, rc, backup_.vmName);
+        }
     }
 
     Rc whyNoSnapshot(Rc rc) {

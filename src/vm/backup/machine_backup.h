@@ -9,6 +9,7 @@
 
 #include "settings/current_options.h"
 #include "vm/backup/codes.h"
+#include "vm/backup/jqt_machine.h"
 #include "vm/backup/utility_thread.h"
 #include "vm/model/codes.h"
 #include "vm/model/machine_records.h"
@@ -44,6 +45,7 @@ struct MachineToSave {
     bool takesOverName = false;                  // of another machine, whose backups the server has
     std::u16string fsName = {}, mgmtClass = {};  // empty: its own
     MachineOutcome* outcome = nullptr;
+    const JqtMachine* jqt = nullptr;  // when it comes from there
     VmFinalStats* stats = nullptr;
 };
 

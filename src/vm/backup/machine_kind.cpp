@@ -7,6 +7,7 @@
 #include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
+#include "base/messages/messages.h"
 #include "settings/client_options.h"
 #include "vm/backup/codes.h"
 
@@ -90,8 +91,10 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
     Rc rc = request ? request->tries->refused : rc::systemError;
     if (rc.ok()) rc = utility_.vmStartUtilityThread();
     if (rc.ok()) {
-        const auto text = [&](VmMessageKind, const std::u16string& words) {
-            return tellText(*ctx.tasklet, words);
+        const auto text = [&](VmMessageKind kind, const std::u16string& words) {
+            if (kind == VmMessageKind::information) return tellText(*ctx.tasklet, words);
+            nlOutputMsg(kind == VmMessageKind::error ? Severity::E : Severity::W, words);
+            return ctx.controller.bacIsAborted() ? rc::abortedByUser : rc::success;
         };
         const auto progress = [&](std::uint64_t bytes, double seconds) {
             if (ctx.controller.bacIsAborted()) return rc::abortedByUser;
@@ -109,11 +112,13 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
                    .fsName = request->fsName,
                    .mgmtClass = request->mgmtClass,
                    .outcome = request->outcome.get(),
+                   .jqt = request->jqt.get(),
                    .stats = &stats});
         utility_.vmEndUtilityThread();
     }
     if (rc == rc::snapshotLater || rc == rc::noMountPoint) return rc;  // another try
     TxnItem& item = spec.items.front();
+    reportInspected(*ctx.tasklet, item.fileSpec, item.attrib);
     if (rc.failed()) {
         tlReportFailedObjects(ctx, spec, rc);
     } else {

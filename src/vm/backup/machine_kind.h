@@ -26,6 +26,7 @@ struct MachineRequest {
     bool takesOverName = false;
     std::u16string fsName = {}, mgmtClass = {};  // of one that is backed up together with others
     std::shared_ptr<MachineOutcome> outcome = {};
+    std::shared_ptr<const JqtMachine> jqt = {};
 
     struct Tries {
         int failed = 0;  // because somebody else worked with the machine

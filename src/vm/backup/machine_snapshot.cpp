@@ -107,11 +107,16 @@ SnapshotAttempts snapshotAttemptsFor(const clientOptions& options, std::u16strin
 
 Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce, GuestApplications* applications) {
     const visdkFunctionTable& host = *visdk();
-    // What a backup that was killed has left. Others at work with the machine are left alone.
-    if (Rc rc = host.visdkRemoveAllSnapshots(vimP(), nameBegins, machine_.vmMoRefP, true); rc.failed())
-        return rc;
-    quiesce = quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT);
-    Rc rc = quiesce && applications ? takeHeld(*applications) : take(quiesce ? options_.vmTimeout : 0);
+    Rc rc;
+    if (given_.empty()) {
+        // What a backup that was killed has left. Others at work with the machine are left alone.
+        rc = host.visdkRemoveAllSnapshots(vimP(), nameBegins, machine_.vmMoRefP, true);
+        if (rc.failed()) return rc;
+        quiesce = quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT);
+        rc = quiesce && applications ? takeHeld(*applications) : take(quiesce ? options_.vmTimeout : 0);
+    } else {
+        rc = takeGiven();
+    }
     if (rc.failed()) return rc;
     const std::string transport = transportOf(options_);
     rc = utility_.HandleVddkUtilityCmd([&] {
@@ -119,6 +124,14 @@ Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce, GuestApplicatio
                                      true);
     });
     return rc.ok() ? listDisks() : rc;
+}
+
+Rc MachineSnapshot::takeGiven() {
+    name_ = given_;
+    snapshot_ = visdk()->visdkGetVmSnapshotMoRef(vimP(), name_, machine_.vmMoRefP);
+    if (!snapshot_) return rc::snapshotGone;
+    (void)visdk()->visdkGetVmSnapshotCreateTime(vimP(), name_, machine_.vmMoRefP, time_, isQuiesced_);
+    return {};
 }
 
 Rc MachineSnapshot::take(std::int32_t seconds) {
@@ -202,6 +215,7 @@ Rc MachineSnapshot::vmVddkFullVMCloseVMDKs() {
             (void)visdk()->vddksdkDisconnect(connection_);
             return visdk()->vddksdkCleanup(std::exchange(connection_, nullptr));
         });
+    if (!given_.empty()) snapshot_ = nullptr;  // it is not ours
     if (!snapshot_) return rc::success;
     const InstrInterval timed(InstrCategory::vmSnapshot);
     (void)visdk()->visdkLogin(vimP(), options_.vmcUser, options_.vmcPw);  // hours may have gone by

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "settings/current_options.h"
@@ -37,8 +38,10 @@ SnapshotAttempts snapshotAttemptsFor(const clientOptions& options, std::u16strin
 
 class MachineSnapshot {
 public:
-    MachineSnapshot(const viEntry& machine, const clientOptions& options, DiskUtilityThread& utility)
-        : machine_(machine), options_(options), utility_(utility) {}
+    // `given`: the name of one that the host has already, and that stays.
+    MachineSnapshot(const viEntry& machine, const clientOptions& options, DiskUtilityThread& utility,
+                    std::string given = {})
+        : machine_(machine), options_(options), utility_(utility), given_(std::move(given)) {}
     ~MachineSnapshot() { (void)vmVddkFullVMCloseVMDKs(); }
     MachineSnapshot(const MachineSnapshot&) = delete;
     MachineSnapshot& operator=(const MachineSnapshot&) = delete;
@@ -56,6 +59,7 @@ public:
     bool isQuiesced() const { return isQuiesced_; }
 
 private:
+    Rc takeGiven();
     Rc take(std::int32_t seconds);
     Rc takeHeld(GuestApplications& applications);
     Rc listDisks();
@@ -63,6 +67,7 @@ private:
     const viEntry& machine_;
     const clientOptions& options_;
     DiskUtilityThread& utility_;
+    const std::string given_;
     std::string name_;
     std::int64_t time_ = 0;
     bool isQuiesced_ = false;

@@ -117,6 +117,7 @@ std::string descriptionText(const MachineDescription& machine) {
     options.name = machine.name;
     options.hostName = machine.host;
     options.vmPathName = machine.configuration;
+    options.folderPath = machine.folder;
     options.uuid = machine.id;
     options.instanceUuid = machine.instance;
     options.inFailoverCluster = machine.isClustered;
@@ -142,6 +143,7 @@ bool readDescription(std::string_view text, MachineDescription& machine) {
         read("krv:Uuid", machine.id);
         read("krv:InstanceUuid", machine.instance);
         read("krv:HostName", machine.host);
+        read("krv:FolderPath", machine.folder);
         read("krv:VmPathName", machine.configuration);
         if (in.tag() == clusterElement) machine.isClustered = in.value() == "true";
         isRaw = isRaw || in.tag() == "krv:VmTemplate";
@@ -165,6 +167,7 @@ Rc hypervGetOvfInfo(HyperVApi& host, const WMIVM& machine, MachineDescription& d
     description.id = toUtf8(machine.guidName);
     description.host = toUtf8(host.GetServerName());
     description.isClustered = machine.IsClustered;
+    description.folder = toUtf8(machine.ConfigDir);
     if (!machine.configFilePath.empty())
         description.configuration = toUtf8(machine.configFilePath.substr(machine.ConfigDir.size() + 1));
     ManagementRef snapshot;

@@ -23,7 +23,8 @@ struct DescribedDisk {
 struct MachineDescription {
     std::string name, id, host;
     std::string instance;       // the identifier of its configuration at the last backup
-    std::string configuration;  // its file, from the machine's folder on; empty when it had none
+    std::string folder;         // its own, as a Windows path; older backups don't tell
+    std::string configuration;  // its file, from that folder on; empty when it had none
     bool isClustered = false;
     std::vector<std::string> hardware;  // the settings of its other devices, as texts
     std::vector<DescribedDisk> disks;

@@ -148,8 +148,11 @@ public:
 
     Rc run() {
         const BackupSummary summary(backup_);
-        summary.tellBegin(u"Hyper-V");
-        const Rc rc = backUp();
+        Rc rc = ValidateVMForBackup();
+        if (rc.ok()) rc = meetServer();
+        if (rc.ok() && vmIsPreview(*options_)) return vmOnlyLook(backup_);
+        if (rc.ok()) rc = summary.tellBegin(u"Hyper-V");
+        if (rc.ok()) rc = backUp();
         if (request_.stats) *request_.stats = backup_.stats;
         summary.tellEnd(rc);
         return rc;
@@ -157,11 +160,8 @@ public:
 
 private:
     Rc backUp() {
-        Rc rc = ValidateVMForBackup();
-        if (rc.ok()) rc = meetServer();
-        if (rc.ok() && vmIsPreview(*options_)) return vmOnlyLook(backup_);
-        if (rc.ok()) (void)backup_.api.updateFilespace(backup_.fsName, {.backupStart = true});
-        if (rc.ok()) rc = openDisks();
+        (void)backup_.api.updateFilespace(backup_.fsName, {.backupStart = true});
+        Rc rc = openDisks();
         if (rc.ok()) rc = numberDisks();
         if (rc.ok()) rc = describe();
         if (rc.ok()) rc = VmDespiteLostChunks(backup_, [this] { return attempt(); });
@@ -213,12 +213,15 @@ private:
     Rc meetServer() {
         VmFsInfo& info = backup_.machine;
         info.uuid = machine_.guidName;
-        info.proxyNodeName = request_.session->attr.names.node();
+        info.proxyNodeName = request_.session->attr.names.authorizingNode();
         info.host = request_.machine.hostSystem.view();
         info.hypervisorType = 1;
         backup_.displayName = machine_.vssCaption;
+        backup_.machineSize = request_.machine.totalDiskSize;
         VmFilespaceNews news;
-        return vmMeetServer(backup_, u"KRVVM", news);
+        const Rc rc = vmMeetServer(backup_, u"KRVVM", news);
+        if (news.isNew) vmBecomeFull(backup_);
+        return rc;
     }
 
     Rc openDisks() {
@@ -237,10 +240,8 @@ private:
                 (void)errorLogWrite(nlMsgText(24756, typedPathOf(opened->file), rc));
                 return rc::vmBackupFailed;
             }
-            const auto [first, isNew] =
-                identities.emplace(opened->reader.identity().ToText(), opened.get());
+            const auto [first, isNew] = identities.emplace(opened->reader.identity().ToText(), opened.get());
             if (!isNew) return refuseTwins(*first->second, *opened);
-            backup_.machineSize += opened->reader.size();
             disks_.push_back(std::move(opened));
         }
         return {};
@@ -251,8 +252,8 @@ private:
         const std::u16string &base = one.reader.chain().files().back()->path(),
                              &otherBase = other.reader.chain().files().back()->path();
         if (base != otherBase) return rc::sameIdentity;
-        const Rc rc = tell(VmMessageKind::error, 26553, backup_.vmName, typedPathOf(one.file),
-                           typedPathOf(other.file));
+        const Rc rc =
+            tell(VmMessageKind::error, 26553, backup_.vmName, typedPathOf(one.file), typedPathOf(other.file));
         return rc.failed() ? rc : rc::checkpointUnknown;
     }
 
@@ -308,7 +309,9 @@ private:
         if (const Rc rc = vmCheckLastBackup(backup_); rc.failed()) return rc;
         if (const Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
         info_ = {};
-        info_.size = formatText(u"%llu", backup_.machineSize / 1024);
+        std::uint64_t capacity = 0;
+        for (const auto& disk : disks_) capacity += disk->reader.size();
+        info_.size = formatText(u"%llu", capacity / 1024);
         info_.backupsSinceFull = sinceFull;
         return VmCreateGroup(backup_, info_);
     }

@@ -31,6 +31,7 @@
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_plan.h"
 #include "vm/restore/disk_transfer.h"
+#include "vm/restore/new_machine.h"
 
 namespace zar {
 namespace {
@@ -47,13 +48,13 @@ public:
         disk_.SetVhdDiskPath(path);
         disk_.m_page83Data = toUtf16(disk.page83Data);
         disk_.m_diskInstanceId = toUtf16(disk.instanceId);
-        const DiskStyle style = isThick || disk.capacity == disk.populatedSize ? DiskStyle::fixed
-                                                                               : DiskStyle::dynamic;
+        const DiskStyle style =
+            isThick || disk.capacity == disk.populatedSize ? DiskStyle::fixed : DiskStyle::dynamic;
         // Some programs make smaller ones than this host does.
         const std::uint64_t size = std::max(StrToUI64(disk.capacity), smallestHypervDisk);
-        if (const Rc rc = disk_.CreateHypervVhd(path, size, number(disk.blockSize),
-                                                number(disk.logicalSectorSize),
-                                                number(disk.physicalSectorSize), DiskFileKind::vhdx, style);
+        if (const Rc rc =
+                disk_.CreateHypervVhd(path, size, number(disk.blockSize), number(disk.logicalSectorSize),
+                                      number(disk.physicalSectorSize), DiskFileKind::vhdx, style);
             rc.failed())
             return rc::diskNotCreated;
         for (const UserMetadata& item : disk.userMetadata)
@@ -91,9 +92,12 @@ public:
     // Whether it is a machine of this kind.
     Rc begin(bool& isOurs);
     Rc run() {
-        const RestoreSummary summary(*restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()), u"Hyper-V");
+        const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
+        const Rc found = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
+        if (found.failed() && found != rc::backupIncomplete) return found;
+        const RestoreSummary summary(*restObj_.sessP, name, u"Hyper-V");
         summary.tellBegin();
-        const Rc rc = bringBack();
+        const Rc rc = found.ok() ? bringBack() : found;
         summary.tellEnd(restored_, rc);
         return rc;
     }
@@ -141,10 +145,6 @@ Rc Run::begin(bool& isOurs) {
 
 // Configuration and tables are there before anything is touched.
 Rc Run::bringBack() {
-    const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
-    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
-        rc.failed())
-        return rc;
     if (const Rc rc = vmRestoreSanityCheck(backup_); rc.failed()) return rc;
     if (const Rc rc = readDescription(api_, backup_, machine_); rc.failed()) return rc;
     if (const Rc rc = readConfigurationFiles(api_, backup_, machine_, configuration_); rc.failed())
@@ -203,12 +203,14 @@ Rc Run::chooseFolder() {
     if (wanted.empty())
         if (const Rc rc = findNamesakes(present); rc.failed()) return rc;
     const auto old = std::ranges::find(present, name_, &FolderMachine::name);
+    const std::u16string before = toUtf16(machine_.folder);
+    const auto first = std::ranges::find(folders, before.substr(0, before.rfind(u'\\')));
     if (!wanted.empty())
         parent_ = wanted;
     else if (old != present.end())
         parent_ = old->folder.substr(0, old->folder.rfind(u'\\'));
     else if (!folders.empty())
-        parent_ = folders.front();
+        parent_ = options_->vmName.empty() && first != folders.end() ? *first : folders.front();
     else {
         nlPrintf(24473, name_);
         return rc::placeMissing;
@@ -346,6 +348,10 @@ Rc ExportedRestore::process(restoreObj& restObj, std::span<restoreSpec* const> u
         {
             Run run(restObj, *spec);
             rc = run.begin(isOurs);
+            if (rc.ok() && isOurs && spec->extras.find<WantedDisks>()) {
+                nlPrintf(26500, vmNameOf(spec->srcFileSpec.fs.str()));
+                return rc::notRestorable;
+            }
             if (rc.ok() && isOurs) rc = run.run();
         }
         if (rc.ok() && !isOurs) rc = MachineRestore::process(restObj, {&spec, 1});

@@ -19,7 +19,6 @@
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
-#include "session/conversation/server_events.h"
 #include "vm/files_back/codes.h"
 
 namespace zar {
@@ -387,18 +386,27 @@ std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std:
 }
 
 Rc scanFiles(const std::string& root, std::string_view pattern,
-             const std::function<bool(const ScannedFile&)>& found) {
+             const std::function<bool(const ScannedFile&)>& found,
+             const std::function<void(const std::string& folder)>& unread) {
     const DiskReader disk(archive_read_disk_new());
     archive_read_disk_set_symlink_physical(disk.get());
     archive_read_disk_set_behavior(disk.get(), ARCHIVE_READDISK_NO_FFLAGS | ARCHIVE_READDISK_NO_XATTR |
                                                    ARCHIVE_READDISK_NO_ACL | ARCHIVE_READDISK_NO_SPARSE);
     if (archive_read_disk_open(disk.get(), root.c_str()) != ARCHIVE_OK) return rc::notFound;
     bool isFirst = true;
+    Rc rc;
     for (;;) {
         const Entry entry(archive_entry_new());
         const int answer = archive_read_next_header2(disk.get(), entry.get());
-        if (answer == ARCHIVE_EOF) return {};
-        if (answer < ARCHIVE_WARN) return isFirst ? rc::notFound : rc::accessDenied;
+        if (answer == ARCHIVE_EOF) return rc;
+        if (answer < ARCHIVE_WARN && isFirst) return rc::notFound;
+        if (answer < ARCHIVE_FAILED) return rc::accessDenied;
+        if (answer == ARCHIVE_FAILED) {
+            const std::string said = archive_error_string(disk.get());  // "/srv/closed: Couldn't ..."
+            if (unread) unread(said.substr(0, said.rfind(": ")));
+            rc = rc::accessDenied;
+            continue;
+        }
         const bool isFolder = archive_entry_filetype(entry.get()) == AE_IFDIR;
         const std::string path = archive_entry_pathname(entry.get());
         if (!(isFirst && isFolder) && StrWildMatch(toUtf16(nameOf(path)), toUtf16(pattern)) &&
@@ -442,8 +450,7 @@ std::string datedRestoreName(std::string_view name, std::int64_t changed, unsign
 void FLRExtendedSummary::FLRFinishExtendedSummaryTable(const FilesBackResult& result, Rc rc) {
     tellEnd({u"File Restore", u"VMware", FLRRCToCompletionCode(rc, result.failed.size()), result.bytes,
              result.files, rc.ok() ? result.files - result.filesFailed : 0,
-             rc.ok() ? result.filesFailed : result.files},
-            eventTo::server | eventTo::machineLog);
+             rc.ok() ? result.filesFailed : result.files});
 }
 
 }  // namespace zar

@@ -68,9 +68,11 @@ struct ScannedFile {
     std::int64_t changed = 0;  // seconds since 1970
     bool isFolder = false;
 };
-// All below a folder whose names match, or the file itself, or rc::notFound. Links are not followed.
+// All below a folder whose names match, or the file itself, or rc::notFound. Links are not followed. Folders
+// that can't be read are passed over: `unread`, and rc::accessDenied in the end.
 Rc scanFiles(const std::string& root, std::string_view pattern,
-             const std::function<bool(const ScannedFile&)>& found);
+             const std::function<bool(const ScannedFile&)>& found,
+             const std::function<void(const std::string& folder)>& unread = {});
 
 // Told first how much it is, then how many bytes have gone; false stops.
 using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;

@@ -13,6 +13,7 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/step_news.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"
 #include "vm/chains/backup_check.h"
@@ -23,6 +24,7 @@
 #include "vm/model/machine_folder.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/codes.h"
+#include "vm/mover/sealed_objects.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
@@ -246,7 +248,10 @@ Rc GroupBackup::PerformVAppCompletion() {
                                  isWhole ? MessageNumber(14289) : MessageNumber(14305), name, datacenter,
                                  organization, allFull_ ? "Full" : "Incremental", session->attr.names.node(),
                                  session->attr.names.asNode(), completed_, members_.size()));
-    nlPrintf(2198);
+    if (isWhole)
+        tellStep(2198, name, datacenter, organization, completed_, members_.size());
+    else
+        nlPrintf(2228, name, datacenter, organization, completed_, members_.size());
     return rc;
 }
 

@@ -62,7 +62,7 @@ WsGuestOperations::WsGuestOperations(const std::shared_ptr<OptionSet>& options, 
     : GuestOperations(std::move(user), password), run_(std::make_unique<MachineRun>()) {
     VmList machines;
     rc = run_->vmBackupInit(options, MachineTask::query);
-    if (rc.ok()) rc = run_->vmGetVMList({u"all-vm"}, machines);
+    if (rc.ok()) rc = run_->vmGetVMList({.text = u"all-vm", .isForBackup = false}, machines);
     if (rc.failed()) return;
     const auto found = std::ranges::find_if(
         machines, [&](const auto& machine) { return StriCmp(machine->vi.vmName.view(), vmName) == 0; });

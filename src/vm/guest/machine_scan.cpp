@@ -11,14 +11,25 @@
 #include "base/trace/trace.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "vm/guest/last_scans.h"
 #include "vm/mover/backup_queries.h"
 
 namespace zar {
 
 baSpec machineScanRequest(MachineScan scan) {
     baSpec request = baInitSpec(fmNewFileSpec(u"", u"", scan.machine->vmName.view()), RequestType::vmScan);
+    scan.lastScan = lastScanOf(scan.machine->uuid.view());
     request.extras.get<MachineScan>() = std::move(scan);
     return request;
+}
+
+int vmCompareLastScanDate(const baSpec& a, const baSpec& b) {
+    const auto dateOf = [](const baSpec& spec) {
+        const MachineScan* const scan = spec.extras.find<MachineScan>();
+        return scan ? scan->lastScan : dsDate();
+    };
+    const auto order = dateOf(a) <=> dateOf(b);
+    return order < 0 ? -1 : order > 0 ? 1 : 0;
 }
 
 bool ScanLimits::mayBegin(const baSpec&, Running running) {
@@ -78,6 +89,7 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
                       told, machine.vmName.view(), rc);
     }
     (void)folder.remove();
+    (void)noteScan(machine.uuid.view(), dateGetCurrent());  // else it comes early once more
     (void)vmVddkQueryVMTerm(std::move(api));
     return rc;
 }

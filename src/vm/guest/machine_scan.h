@@ -10,6 +10,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/request_dispatcher.h"
+#include "base/text/ds_date.h"
 #include "restore/restore_kind.h"
 #include "session/sign_on/credentials.h"
 #include "vm/guest/acm.h"
@@ -30,13 +31,19 @@ struct MachineScan {
     std::uint16_t groupType = 0;
     std::shared_ptr<const CredentialObject> credentials = {};
     std::shared_ptr<ScanOutcome> outcome = {};
+    dsDate lastScan = {};  // filled in by the request
 };
 baSpec machineScanRequest(MachineScan scan);
+// -1, 0 or 1.
+int vmCompareLastScanDate(const baSpec& a, const baSpec& b);
 
-// How many guests are looked into at once.
+// How many guests are looked into at once. Those that have waited longest come first.
 class ScanLimits final : public DispatchRules {
 public:
     bool mayBegin(const baSpec& next, Running running) override;
+    bool goesBefore(const baSpec& one, const baSpec& other) override {
+        return vmCompareLastScanDate(one, other) < 0;
+    }
 
 private:
     std::chrono::steady_clock::time_point next_{};

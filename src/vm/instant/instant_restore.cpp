@@ -136,7 +136,7 @@ Rc FullVMInstantRestore::checkKind(vmAPISendData& api, const BackupContents& bac
     bool isInFolder = false;
     if (const Rc rc = vmLiesInFolder(api, backup.fs, isInFolder); rc.failed()) return rc;
     if (isInFolder) {
-        nlPrintf(1108, "VMRESTORETYPE", record_.OriginalMachineName);
+        nlPrintf(1108, "VMRESTORETYPE", "restore vm");
         return rc::invalidParameter;
     }
     return hasOutdatedDirectory(backup.info) ? rc::directoryOutdated : rc::success;
@@ -342,9 +342,9 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
     if (const Rc rc = findRecord(name, record); rc.failed()) return rc;
     const Rc rc = MachineMove(list_, news_, record).run(cleanup);
     if (rc.ok())
-        tellStep(record.RestoreType == InstantRestoreDataSet::lookedAt ? MessageNumber(2486)
-                                                                       : MessageNumber(2518),
-                 record.NewVMName);
+        tellStep(
+            record.RestoreType == InstantRestoreDataSet::lookedAt ? MessageNumber(2486) : MessageNumber(2518),
+            record.NewVMName);
     return rc;
 }
 

@@ -61,7 +61,9 @@ Rc findHome(VimBinding* binding, visdkVmDeviceOptions& options, MachineOrderKind
     }
     const Reference resource = referenceOf(binding, home.computer, "parent");
     if (!resource) return rc::refused;
-    if (!options.alternateLocation) {
+    if (options.alternateLocation) {
+        nlPrintf(2092, options.name);
+    } else {
         home.pool = visdkFindVmResourcePool(binding, resource, options);
         home.folder = visdkFindVmFolder(binding, options);
     }

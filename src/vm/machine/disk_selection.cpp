@@ -25,9 +25,9 @@ void excludeAll(VmDisks& disks) {
 void mark(SessionObject* session, vmEntry& entry, std::u16string_view label, bool include) {
     const std::u16string_view machine = entry.vi.vmName.view();
     if (updateVirtualDiskIncludeExclude(machine, entry.disks(), label, include).ok() || label.empty()) return;
-    constexpr std::uint8_t logs = eventTo::machineLog | eventTo::server;
-    const std::uint8_t to = include ? logs : logs | eventTo::output;  // the first is told with the machine
-    (void)cuLogEvent(to, session, include ? MessageNumber(14947) : MessageNumber(14946), machine, label);
+    constexpr std::uint8_t everybody = eventTo::output | eventTo::machineLog | eventTo::server;
+    (void)cuLogEvent(everybody, session, include ? MessageNumber(14947) : MessageNumber(14946), machine,
+                     label);
     if (include) entry.vmFinalRCInternal = rc::vmDiskNotFound;
 }
 
@@ -60,12 +60,16 @@ Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks, 
 
 void processOptFileDiskInclExcl(const clientOptions& options, SessionObject* session, vmEntry& entry,
                                 const DiskWords& words) {
-    if (!options.inclExcl || entry.disks().empty()) return;
+    if (!options.inclExcl) return;
     const auto statements = [&,
                              key = std::u16string(u"\\\\\\\\").append(entry.vi.vmName.view())](IeMode mode) {
         return mxFindOptionEntries(*options.inclExcl, key, IeKind::vmDisk, MatchCase::ignore, mode);
     };
     const std::vector<const ieEntry*> included = statements(IeMode::include);
+    if (session && entry.vmBackupType == VmBackupType::hyperVFull &&
+        (!included.empty() || !statements(IeMode::exclude).empty()))
+        nlPrintf(26501, entry.vi.vmName.view());
+    if (entry.disks().empty()) return;
     if (!included.empty() && !words.includes()) excludeAll(entry.disks());
     for (const ieEntry* one : statements(IeMode::exclude)) mark(session, entry, one->details().name, false);
     for (const ieEntry* one : included) mark(session, entry, one->details().name, true);

@@ -20,6 +20,7 @@
 #include "vm/machine/machine_entry.h"
 #include "vm/machine/machine_selection.h"
 #include "vm/model/codes.h"
+#include "vm/model/host_functions.h"
 
 namespace zar {
 namespace {
@@ -189,7 +190,8 @@ void Selection::complete(vmEntry& entry) {
                                                                  : std::u16string(shortAddress(entry));
     if (!isInFolder) nameGuest(entry);
     vmSetMountPaths(entry, options_.vmBackDir, entry.vi.vmName.view());
-    if (entry.selected) processOptFileDiskInclExcl(options_, selection_.session, entry, DiskWords());
+    if (entry.selected && selection_.isForBackup)
+        processOptFileDiskInclExcl(options_, selection_.session, entry, DiskWords());
 }
 
 // The tool of some sites finds a machine by the name that the guest has in its network.
@@ -257,8 +259,13 @@ Rc Selection::selectName(std::u16string_view name, bool excluded) {
 void Selection::choose(vmEntry& entry, std::u16string_view name, bool excluded, const DiskWords& disks) {
     entry.selected = !excluded;
     entry.selectedDomainKey = std::u16string(excluded ? u"-vm=" : u"vm=").append(name);
-    if (!excluded && entry.vmBackupType == VmBackupType::fullVm)
+    if (excluded || !selection_.isForBackup) return;
+    if (entry.vmBackupType == VmBackupType::fullVm) {
         setVirtualDiskInclExcl(options_, selection_.session, entry, disks);
+    } else if (entry.vmBackupType == VmBackupType::hyperVFull && !disks.text().empty()) {
+        nlPrintf(26500, entry.vi.vmName.view());
+        entry.vmFinalRCInternal = rc::vmBackupFailed;
+    }
 }
 
 void Selection::addMissing(std::u16string_view name) {
@@ -344,12 +351,16 @@ void Selection::findNamesakes() {
 }
 
 void Selection::tellUnmatched() const {
-    if (all_[0]) return;
-    for (const std::size_t i : {2, 0, 1, 3, 4}) {
-        const Place& place = places_[i];
-        if (!place.names.empty() && !place.matched)
-            nlPrintf(9376, place.word.substr(0, place.word.size() - 1));
-    }
+    if (!all_[0])
+        for (const std::size_t i : {2, 0, 1, 3, 4}) {
+            const Place& place = places_[i];
+            if (!place.names.empty() && !place.matched)
+                nlPrintf(9376, place.word.substr(0, place.word.size() - 1));
+        }
+    const bool byHost = !places_[0].names.empty(), byCluster = !places_[1].names.empty();
+    const host::ServiceContent* const service = vimP() ? vimP()->serviceContent : nullptr;
+    if ((byHost || byCluster) && service && service->about->apiType != "VirtualCenter")
+        nlPrintf(9347, byCluster ? "VMHostcluster" : "VMHost");
 }
 
 }  // namespace

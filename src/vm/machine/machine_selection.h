@@ -22,6 +22,7 @@ struct VmSelection {
     bool keepsAll = false;             // also those that are not selected
     bool isInstanceUuid = false;       // the text is one
     bool isForAll = true;              // a host that does not answer is missed
+    bool isForBackup = true;           // else nobody cares which of their disks a backup takes
     SessionObject* session = nullptr;  // its server hears of disks that are not there
 };
 

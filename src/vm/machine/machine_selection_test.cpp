@@ -40,7 +40,9 @@ protected:
             for (const char16_t* const label : {u"Hard Disk 1", u"Hard Disk 2", u"Hard Disk 3"})
                 entry.disks().emplace_back().normalizedLabel = label;
         }
-        result_ = selectMachines(options_, {text, keepsAll}, list_);
+        for (const auto& entry : list_) entry->vmBackupType = kind_;
+        result_ = selectMachines(options_, {.text = text, .keepsAll = keepsAll, .isForBackup = isForBackup_},
+                                 list_);
         std::string all;
         for (const auto& entry : list_)
             all += toUtf8(entry->vi.vmName.view()) + (entry->vmFinalRCInternal.ok() ? "" : "!") + ' ';
@@ -57,6 +59,8 @@ protected:
     clientOptions options_;
     OptionInput input_{options_};
     VmList list_;
+    VmBackupType kind_ = VmBackupType::fullVm;
+    bool isForBackup_ = true;
     Rc result_;
 };
 
@@ -152,6 +156,17 @@ TEST_F(Selecting, leavesDisksOut) {
     EXPECT_EQ(disks(u"web1:vmdk=Hard Disk 1"), "+--");
     ASSERT_TRUE(optSetOptionText(input_, u"INCLUDE.VMDISK web* \"Hard Disk 2\"", optionSource::file).ok());
     EXPECT_EQ(disks(u"web1"), "-+-");
+
+    // Who wants no backup hears nothing of a missing disk.
+    ASSERT_TRUE(optSetOptionText(input_, u"INCLUDE.VMDISK mail \"Hard Disk 7\"", optionSource::file).ok());
+    EXPECT_EQ(names(u"mail"), "mail! ");
+    isForBackup_ = false;
+    EXPECT_EQ(names(u"mail"), "mail ");
+}
+
+TEST_F(Selecting, leavesNoDisksOutOfMachinesInFolders) {
+    kind_ = VmBackupType::hyperVFull;
+    EXPECT_EQ(names(u"web1:-vmdk=Hard Disk 2;web2"), "web1! web2 ");
 }
 
 }  // namespace

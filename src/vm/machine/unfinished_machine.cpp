@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole", missed = u".missed";
 
-// A line each, and then one for each disk, each state, each address, and "kept".
+// A line each, and then one for each disk, each state, each address, "kept" and "starts".
 std::string textOf(const MachineIdentity& identity) {
     std::string text = identity.name + '\n' + identity.uuid + '\n' + identity.replaced + '\n';
     for (const std::string& disk : identity.disks) text += "disk " + disk + '\n';

@@ -16,6 +16,7 @@
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/step_news.h"
 #include "sysstate/offline_hive.h"
 #include "system/machine/commands.h"
 #include "vm/mount/codes.h"
@@ -76,6 +77,7 @@ public:
     Rc show();
     Rc showToWrite(std::size_t volume);
     const std::vector<std::string>& files() const { return files_; }
+    const std::string& diskOf(std::size_t volume) const { return disks_[volumes_[volume].disk]; }
     Rc end();  // all that was written is on the disks
 
 private:
@@ -179,22 +181,46 @@ Rc ShownVolumes::end() {
     return {};
 }
 
-}  // namespace
+struct BootVolume {
+    std::size_t volume = 0;
+    const char16_t* hive = nullptr;
+    std::string content;  // of the hive
+};
 
-Rc RepairOnDisks::PerformRegistryModification(const std::vector<std::string>& disks,
-                                              std::u16string_view guest, std::u16string_view folder) {
-    ShownVolumes volumes(disks, typedPathOf(folder));
+Rc findBootVolume(ShownVolumes& volumes, BootVolume& found) {
     if (const Rc rc = volumes.show(); rc.failed()) return rc;
     for (std::size_t i = 0; i < volumes.files().size(); ++i)
-        for (const char16_t* const hive : hives) {
-            std::string content;
-            if (!readFrom(volumes.files()[i], hive, content)) continue;
-            if (const Rc rc = volumes.showToWrite(i); rc.failed()) return rc;
-            if (!repair(volumes.files().front(), hive, content, guest, folder))
-                return rc::directoryUnprotected;
-            return volumes.end();
-        }
+        for (const char16_t* const hive : hives)
+            if (readFrom(volumes.files()[i], hive, found.content)) {
+                found.volume = i;
+                found.hive = hive;
+                return {};
+            }
     return rc::directoryUnprotected;
+}
+
+}  // namespace
+
+Rc RepairOnDisks::PerformRegistryModification(const std::string& machine,
+                                              const std::vector<std::string>& disks,
+                                              std::u16string_view guest, std::u16string_view folder) {
+    ShownVolumes volumes(disks, typedPathOf(folder));
+    BootVolume boot;
+    tellStep(2131, machine);
+    tellStep(12087, machine);
+    Rc rc = findBootVolume(volumes, boot);
+    if (rc.ok()) {
+        tellStep(2134, machine, volumes.diskOf(boot.volume));
+        tellStep(2132, machine);
+        rc = volumes.showToWrite(boot.volume);
+        if (rc.ok() && !repair(volumes.files().front(), boot.hive, boot.content, guest, folder))
+            rc = rc::directoryUnprotected;
+    } else {
+        nlPrintf(2133, machine);
+    }
+    tellStep(12091, machine);
+    const Rc ended = volumes.end();
+    return rc.ok() ? ended : rc;
 }
 
 }  // namespace zar

@@ -8,8 +8,8 @@ namespace zar {
 
 class RepairOnDisks final : public DirectoryRepair {
 public:
-    Rc PerformRegistryModification(const std::vector<std::string>& disks, std::u16string_view guest,
-                                   std::u16string_view folder) override;
+    Rc PerformRegistryModification(const std::string& machine, const std::vector<std::string>& disks,
+                                   std::u16string_view guest, std::u16string_view folder) override;
 };
 
 }  // namespace zar

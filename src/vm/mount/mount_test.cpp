@@ -669,8 +669,8 @@ TEST(DomainController, learnsFromItsRestoredDiskThatItsDirectoryIsACopy) {
     ASSERT_TRUE(runs(made)) << machine.read("said");
     RepairOnDisks repair;
     EXPECT_TRUE(repair
-                    .PerformRegistryModification({folder + "/other", folder + "/a,b"}, u"winLonghorn64Guest",
-                                                 u"C:\\shown")
+                    .PerformRegistryModification("dc", {folder + "/other", folder + "/a,b"},
+                                                 u"winLonghorn64Guest", u"C:\\shown")
                     .ok());
     ASSERT_TRUE(
         runs("qemu-img convert -O raw 'a,b' raw && dd if=raw of=system bs=512 skip=10240 count=40960 && "
@@ -684,7 +684,8 @@ TEST(DomainController, learnsFromItsRestoredDiskThatItsDirectoryIsACopy) {
     ORCloseHive(hive);
 
     EXPECT_FALSE(
-        repair.PerformRegistryModification({folder + "/other"}, u"winLonghorn64Guest", u"C:\\shown").ok());
+        repair.PerformRegistryModification("dc", {folder + "/other"}, u"winLonghorn64Guest", u"C:\\shown")
+            .ok());
     EXPECT_FALSE(runs("findmnt | grep \"$PWD\""));  // nothing is left of what was shown
 }
 

@@ -5,7 +5,6 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
-#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
@@ -16,6 +15,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/volumes/mounts.h"
+#include "settings/step_news.h"
 #include "system/paths/file_removal.h"
 #include "vm/backup/offload_mount.h"
 #include "vm/machine/work_folders.h"
@@ -85,7 +85,8 @@ void OffloadedVolumes::endLeft(const clientOptions& options) {
 Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::u16string> settings) {
     MountMemory seen(fileOfSeen());
     if (seen.error()) return TransWin32Err(seen.error());  // nobody could tell what is missing
-    nlPrintf(12087, machine.vi.vmName.view());
+    tellStep(2082, machine.vi.vmName.view());
+    tellStep(12087, machine.vi.vmName.view());
     // Whoever only ends what a killed one has left there is soon done.
     isInUse_ = !takeTurn(typedPathOf(machine.vmMountpointDirString), psLockFile::Wait::tenSeconds);
     if (isInUse_) return rc::alreadyExists;
@@ -100,7 +101,7 @@ Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::
     if (rc.failed()) return rc;
     listVolumes(run_.dataSet(), machine);
     for (const vmFSEntry& each : machine.extras.get<MountedVolumes>().vmFSListP)
-        nlPrintf(12090, each.fsKrvFS, typedPathOf(each.fsAccess));
+        tellStep(12090, each.fsKrvFS, typedPathOf(each.fsAccess));
     people_.emplace(run_.dataSet().MountPoint, People::ofSystem(run_.dataSet().MountPoint));
     noteMissing(toUtf8(machine.krvNodeName), seen);
     return {};
@@ -155,7 +156,7 @@ Rc OffloadedVolumes::vmVddkEndOffloadMount() {
         for (const std::string& place : missing_) here->mounts().forget(run_.dataSet().MountPoint + place);
     missing_.clear();
     people_.reset();
-    nlPrintf(12091, run_.dataSet().VMName);
+    tellStep(12091, run_.dataSet().VMName);
     const Rc rc = run_.startCleanup(run_.dataSet());
     endTurn();
     return rc;

@@ -178,7 +178,7 @@ ApiLibrary::~ApiLibrary() {
 
 Rc ApiLibrary::open(const ApiSignOn& signOn, std::uint32_t& handle) {
     std::unique_ptr<ApiSession> session;
-    if (const Rc rc = ApiSession::open(signOn, dedup_, session); rc.failed()) return rc;
+    if (const Rc rc = ApiSession::open(signOn, dedup_, sealed_, session); rc.failed()) return rc;
     const std::lock_guard lock(mutex_);
     do ++lastHandle_;
     while (lastHandle_ == 0 || sessions_.contains(lastHandle_));

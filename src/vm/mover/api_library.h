@@ -36,6 +36,7 @@ private:
     std::map<std::uint32_t, std::shared_ptr<ApiSession>> sessions_;
     std::uint32_t lastHandle_ = 0;
     RunDedup dedup_;
+    SealedObjects sealed_;
     LibraryInPlace library_;
 };
 

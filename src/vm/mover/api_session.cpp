@@ -75,8 +75,12 @@ void useIf(const std::map<std::u16string, std::u16string>& words, const char16_t
 
 // --- Opening ---
 
-ApiSession::ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup)
-    : session_(std::move(session)), dedup_(std::move(dedup)), upload_(session_, dedup_.get()) {}
+ApiSession::ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup,
+                       SealedObjects& sealed)
+    : session_(std::move(session)),
+      dedup_(std::move(dedup)),
+      sealed_(sealed),
+      upload_(session_, dedup_.get()) {}
 
 ApiSession::~ApiSession() {
     if (upload_.isOpen()) {
@@ -86,7 +90,8 @@ ApiSession::~ApiSession() {
     if (restoring_) session_->abort();  // nobody waits for the rest
 }
 
-Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiSession>& opened) {
+Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, SealedObjects& sealed,
+                    std::unique_ptr<ApiSession>& opened) {
     const auto words = wordsOf(signOn.options);
     clientOptions options = signOn.beside ? *signOn.beside->options() : *optGetCurrentOptions();
     OptionInput input(options);
@@ -129,7 +134,7 @@ Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiS
         questions->attr.sendParentAffinity = true;
         return checkSession(*questions).ok() ? questions : nullptr;
     });
-    opened.reset(new ApiSession(session, std::move(dedup)));
+    opened.reset(new ApiSession(session, std::move(dedup), sealed));
     useIf(words, u"FROMNODE", [&](const std::u16string& node) { opened->fromNode_ = upperNode(node); });
     return {};
 }
@@ -231,12 +236,16 @@ Rc ApiSession::bind(const ApiObjectName& name, ApiBinding& binding) {
 }
 
 std::vector<std::uint8_t> ApiSession::infoBlock(const ApiAttributes& attributes, bool inChunks,
-                                                bool compressed) const {
+                                                bool compressed, bool sealed) const {
     ObjectInfo info;
     info.client = applicationClient;
     info.fileSize = attributes.size;
     if (compressed) info.flags |= ObjectInfo::compressed;
     if (inChunks) info.moreFlags |= ObjectInfo::clientDedup;
+    if (sealed) {
+        info.flags |= ObjectInfo::encrypted;
+        info.moreFlags |= ObjectInfo::ownKey | ObjectInfo::aes256;
+    }
     info.dependent = {attributes.info, attributes.infoLength};
     std::vector<std::uint8_t> block(ObjectInfo::headerSize + attributes.infoLength + 64);
     block.resize(info.write(block));
@@ -255,8 +264,12 @@ Rc ApiSession::beginObject(const ApiObjectName& name, const ApiAttributes& attri
     if (!mgmtClass->backup) return rc::noBackupGroup;
 
     const std::uint64_t size = attributes.size;
-    object_ = {.size = size,
-               .inChunks = dedup_ && size >= std::max(session_->attr.dedupMinFileSize, 256u),
+    Secret key;
+    if (size != 0 && name.type != apiType::directory)
+        if (const Rc rc = VmKeyForNewData(*session_, key); rc.failed()) return rc;
+    seals_ = !key.empty();
+    object_ = {.size = seals_ ? ObjectSealer::sealedSize(size) : size,
+               .inChunks = dedup_ && !seals_ && size >= std::max(session_->attr.dedupMinFileSize, 256u),
                .compress = attributes.notCompressed == 0};
     object_.compress &= object_.inChunks;  // parts of an object are read as they lie
     if (const Rc rc = change(); rc.failed()) return rc;
@@ -270,30 +283,38 @@ Rc ApiSession::beginObject(const ApiObjectName& name, const ApiAttributes& attri
             rc.failed())
             return rc;
     }
-    const std::vector<std::uint8_t> info = infoBlock(attributes, object_.inChunks, object_.compress);
+    const std::vector<std::uint8_t> info = infoBlock(attributes, object_.inChunks, object_.compress, seals_);
     const Rc rc = cuBackIns(*session_, {.spec = spec,
                                         .objType = typeOf(name),
                                         .mgmtClass = mgmtClass->number,
                                         .copyGroup = mgmtClass->backup->number,
                                         .owner = session_->attr.names.owner(),
                                         .objInfo = info,
-                                        .sizeEstimate = size,
+                                        .sizeEstimate = object_.size,
                                         .mountWait = 1});
-    if (rc.ok() && size != 0) upload_.begin(object_);
-    return rc;
+    if (rc.failed() || size == 0) return rc;
+    upload_.begin(object_);
+    bytesSent_ = 0;
+    if (!seals_) return {};
+    const std::u16string fs = textIn(name.fs), hl = textIn(name.hl), ll = textIn(name.ll);
+    return sealer_.begin(key, {fs, hl, ll, session_->attr.names.node()}, sealedOutput_);
 }
 
 Rc ApiSession::data(ApiData& data) {
     if (!upload_.isOpen()) return rc::outOfSequence;
-    const Rc rc = upload_.put({static_cast<const std::uint8_t*>(data.bytes), data.length});
+    const ByteView bytes(static_cast<const std::uint8_t*>(data.bytes), data.length);
+    const Rc rc = seals_ ? sealer_.put(bytes, sealedOutput_) : upload_.put(bytes);
     if (rc.ok()) data.done = data.length;
+    bytesSent_ += bytes.size();
     return rc == rc::notConfirmed ? Rc(apiRc::serverAbort) : rc;
 }
 
 Rc ApiSession::endObject(ApiSent& result) {
     ObjectUpload::Sent sent;
-    const Rc rc = upload_.isOpen() ? upload_.end(sent) : rc::success;
-    result.bytes = sent.bytes;
+    const Rc sealed = seals_ && upload_.isOpen() ? sealer_.end(sealedOutput_) : rc::success;
+    const Rc ended = upload_.isOpen() ? upload_.end(sent) : rc::success;
+    const Rc rc = ended.failed() ? ended : sealed;
+    result.bytes = std::exchange(bytesSent_, 0);
     result.isCompressed = object_.compress;
     result.isDeduplicated = object_.inChunks;
     result.deduplicated = object_.inChunks ? sent.newBytes : 0;
@@ -316,7 +337,7 @@ Rc ApiSession::updateObject(const ApiObjectName& name, const ApiAttributes& attr
         if (!mgmtClass->backup) return rc::noBackupGroup;
         return cuBackRebind(*session_, spec, typeOf(name), mgmtClass->backup->number, mgmtClass->number);
     }
-    const std::vector<std::uint8_t> info = infoBlock(attributes, false, false);
+    const std::vector<std::uint8_t> info = infoBlock(attributes, false, false, false);
     return cuBackUpd(*session_, {.spec = spec, .objType = typeOf(name), .objInfo = info});
 }
 
@@ -556,6 +577,7 @@ Rc ApiSession::nextBackup(ApiBackup& answer) {
         isOpen = isOpenGroup(object.hl);
     } while (queryType_ == apiQuery::openGroups && !isOpen);
     if (isOpen) object.hl.resize(object.hl.size() - temporaryGroupName.size());
+    noteSealed(object);
     for (const auto& [name, id] : fileSpaces_)
         if (id == object.fsID && !putText(answer.fs, name)) return rc::nameTooLong;
     if (!putText(answer.hl, object.hl) || !putText(answer.ll, object.ll) ||
@@ -584,6 +606,13 @@ Rc ApiSession::nextBackup(ApiBackup& answer) {
     return {};
 }
 
+void ApiSession::noteSealed(const ApiObject& object) {
+    if (object.info.encryption == EncrAlg::none || object.info.sizeEstimate == 0) return;
+    for (const auto& [name, id] : fileSpaces_)
+        if (id == object.fsID)
+            sealed_.add(object.record.objId, {node(), name, object.hl, object.ll, object.info.sizeEstimate});
+}
+
 Rc ApiSession::endQuery() {
     if (queryType_ == apiQuery::none) return rc::outOfSequence;
     const SessionLock lock(*session_);
@@ -602,9 +631,17 @@ Rc ApiSession::beginRestore(const ApiGetList& list) {
                                  [&](std::uint64_t id) { return id != list.ids[0]; })
                    : list.count != 1)
         return rc::invalidParameter;  // parts are those of one object
-    wanted_ = {list.ids[0], std::vector<ObjectPart>(list.count, {0, ~std::uint64_t{0}})};
+    std::vector<ObjectPart> parts(list.count, {0, ~std::uint64_t{0}});
     for (std::size_t i = 0; list.parts && i < list.count; ++i)
-        wanted_.parts[i] = {list.parts[i].offset, list.parts[i].length};
+        parts[i] = {list.parts[i].offset, list.parts[i].length};
+    opened_.reset();
+    if (const std::optional<SealedObjects::Object> sealed = sealed_.find(list.ids[0]))
+        if (const Rc rc = beginSealed(*sealed, list.ids[0], parts); rc.failed()) return rc;
+    return ask(list.ids[0], std::move(parts));
+}
+
+Rc ApiSession::ask(std::uint64_t object, std::vector<ObjectPart> parts) {
+    wanted_ = {object, std::move(parts)};
     Rc rc =
         session_->isSignedOn() ? cuObjectRtrvPartial(*session_, wanted_.object, wanted_.parts) : askAgain();
     if (isCommFailure(rc) && !wanted_.answers) rc = askAgain();
@@ -653,8 +690,54 @@ Rc ApiSession::nextVerb() {
     return rc.ok() ? rc::outOfSequence : rc;
 }
 
+// The next bytes of all parts, one behind the other.
+Rc ApiSession::fill(std::span<std::uint8_t> room) {
+    while (!room.empty()) {
+        if (left_.empty()) {
+            if (!restoring_) return rc::outOfSequence;
+            if (const Rc rc = nextVerb(); rc.failed()) return rc;
+            if (part_ == Part::ended && partResult_.failed()) return partResult_;
+            continue;
+        }
+        const std::size_t size = std::min(left_.size(), room.size());
+        std::memcpy(room.data(), left_.data(), size);
+        left_ = left_.subspan(size);
+        room = room.subspan(size);
+    }
+    return {};
+}
+
+// In place of the parts that are wanted come those in which the server has them.
+Rc ApiSession::beginSealed(SealedObjects::Object object, std::uint64_t id, std::vector<ObjectPart>& parts) {
+    if (!object.header) {
+        SealedObjects::Header header;
+        Rc rc = ask(id, {{0, header.size()}});
+        if (rc.ok()) rc = fill(header);
+        const Rc ended = endAnswer();
+        if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
+        sealed_.setHeader(id, header);
+        object.header = header;
+    }
+    SealedKey key{};
+    const Rc rc = findKeyOf(*session_, object, key);
+    if (rc.ok()) parts = opened_.emplace().begin(key, object.size, parts);
+    wipe(key.data(), key.size());
+    return rc.ok() && parts.empty() ? rc::invalidParameter : rc;
+}
+
+Rc ApiSession::receiveSealed(ApiData& data) {
+    const std::uint64_t size = std::min<std::uint64_t>(data.length, opened_->left());
+    const std::span room(static_cast<std::uint8_t*>(data.bytes), static_cast<std::size_t>(size));
+    const Rc rc = opened_->read(room, [this](std::span<std::uint8_t> sealed) { return fill(sealed); });
+    if (rc.failed()) return rc;
+    data.done = static_cast<std::uint32_t>(size);
+    bytesReceived_ += size;
+    return opened_->left() != 0 ? Rc(apiRc::moreData) : rc::finished;
+}
+
 Rc ApiSession::nextObject() {
     const SessionLock lock(*session_);
+    if (opened_) return restoring_ && opened_->nextPart() ? Rc(apiRc::moreData) : rc::outOfSequence;
     if (!restoring_ || part_ != Part::ended) return rc::outOfSequence;
     part_ = Part::before;
     partResult_ = {};
@@ -666,6 +749,7 @@ Rc ApiSession::nextObject() {
 Rc ApiSession::receive(ApiData& data) {
     const SessionLock lock(*session_);
     data.done = 0;
+    if (opened_) return receiveSealed(data);
     auto* const room = static_cast<std::uint8_t*>(data.bytes);
     while (data.done < data.length) {
         if (left_.empty()) {
@@ -688,6 +772,7 @@ Rc ApiSession::receive(ApiData& data) {
 
 Rc ApiSession::endOfObject() {
     const SessionLock lock(*session_);
+    if (opened_) return {};  // the next part finds its own pieces
     left_ = {};
     while (restoring_ && part_ != Part::ended)
         if (const Rc rc = nextVerb(); rc.failed()) return rc;
@@ -698,6 +783,11 @@ Rc ApiSession::endRestore(ApiReceived& result) {
     const SessionLock lock(*session_);
     const std::uint64_t bytes = std::exchange(bytesReceived_, 0);
     if (session_->attr.mode == SessionMode::lanFree) result.lanFree = bytes;
+    opened_.reset();
+    return endAnswer();
+}
+
+Rc ApiSession::endAnswer() {
     left_ = {};
     if (!std::exchange(restoring_, false)) return {};
     AnswerLoop rest(*session_);

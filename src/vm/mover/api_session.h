@@ -14,9 +14,11 @@
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
+#include "verbs/api_answers.h"
 #include "verbs/backup_updates.h"
 #include "vm/mover/client_api.h"
 #include "vm/mover/object_upload.h"
+#include "vm/mover/sealed_objects.h"
 #include "wire/restore_verbs.h"
 
 namespace zar {
@@ -32,7 +34,9 @@ struct ApiSignOn {
 
 class ApiSession {
 public:
-    static Rc open(const ApiSignOn& signOn, RunDedup& dedup, std::unique_ptr<ApiSession>& opened);
+    // `dedup` and `sealed`: those of the process.
+    static Rc open(const ApiSignOn& signOn, RunDedup& dedup, SealedObjects& sealed,
+                   std::unique_ptr<ApiSession>& opened);
     ~ApiSession();
 
     Rc describe(ApiSessionInfo& info);
@@ -63,7 +67,8 @@ public:
     Rc endRestore(ApiReceived& result);
 
 private:
-    ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup);
+    ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup,
+               SealedObjects& sealed);
 
     // Whose objects are asked for.
     const std::u16string& node() const {
@@ -80,20 +85,31 @@ private:
     Rc change();
     Rc close(const fileSpec_t& spec);
     Rc nextBackup(ApiBackup& answer);
+    void noteSealed(const ApiObject& object);
+    Rc ask(std::uint64_t object, std::vector<ObjectPart> parts);
     Rc askAgain();
     Rc nextVerb();
-    std::vector<std::uint8_t> infoBlock(const ApiAttributes& attributes, bool inChunks,
-                                        bool compressed) const;
+    Rc fill(std::span<std::uint8_t> room);
+    Rc endAnswer();
+    Rc beginSealed(SealedObjects::Object object, std::uint64_t id, std::vector<ObjectPart>& parts);
+    Rc receiveSealed(ApiData& data);
+    std::vector<std::uint8_t> infoBlock(const ApiAttributes& attributes, bool inChunks, bool compressed,
+                                        bool sealed) const;
 
     const std::shared_ptr<SessionObject> session_;
     const std::unique_ptr<ConsumerDedup> dedup_;
+    SealedObjects& sealed_;
     std::u16string fromNode_;  // another one, which lets this one read
     std::map<std::u16string, std::uint32_t> fileSpaces_;
 
     std::optional<Transaction> transaction_;
     ObjectUpload upload_;
     ObjectUpload::What object_;
-    Group group_;  // that the next object leads or joins
+    bool seals_ = false;  // the object
+    ObjectSealer sealer_;
+    const ObjectSealer::Output sealedOutput_ = [this](ByteView bytes) { return upload_.put(bytes); };
+    std::uint64_t bytesSent_ = 0;  // of it, as it is
+    Group group_;                  // that the next object leads or joins
 
     std::uint32_t queryType_ = apiQuery::none;
     std::optional<AnswerLoop> answers_;
@@ -108,6 +124,7 @@ private:
     } wanted_;
     ReceivedVerb received_;
     ByteView left_;  // of the data in it
+    std::optional<SealedParts> opened_;
     std::uint64_t bytesReceived_ = 0;
     enum class Part { before, data, ended } part_ = Part::ended;
     Rc partResult_;

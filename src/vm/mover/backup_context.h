@@ -113,6 +113,8 @@ struct vmBackupData_t {
     std::u16string displayName, ipAddress;
     bool toolsRunning = false, poweredOn = false;
     std::uint8_t snapshotType = 0;
+    // Who has taken the snapshot and its copy: 0 for ourselves.
+    std::uint8_t backupOrigin = 0, snapshotOrigin = 0;
 
     std::u16string dataMgmtClass, ctlMgmtClass;
     std::u16string groupMgmtClass;  // of the machines that it is backed up with

@@ -692,7 +692,9 @@ Rc vmAPISendData::initGetData(std::uint64_t objId) {
         rc.failed())
         return rc;
     const Rc rc = getObj(objId);
-    return rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished) ? rc::success : rc;
+    if (rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished)) return {};
+    (void)termGetData();  // nobody ends what has not begun
+    return rc;
 }
 
 Rc vmAPISendData::getObj(std::uint64_t objId) {

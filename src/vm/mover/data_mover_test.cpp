@@ -20,10 +20,10 @@ namespace {
 // What the library answers, and which functions were called.
 struct Answers {
     std::uint16_t level = 4;
-    std::int16_t sending = 0, ending = 0, next = apiRc::finished;
+    std::int16_t sending = 0, ending = 0, next = apiRc::finished, object = 0;
     std::uint16_t reason = 0, objectLimit = 4000, infoLength = 0;
     std::uint32_t received = 0;
-    int setUps = 0, cleanUps = 0, votes = 0, unreadable = 0;
+    int setUps = 0, cleanUps = 0, votes = 0, unreadable = 0, endedRestores = 0;
     const char* missing = "";
 } answers;
 
@@ -79,6 +79,13 @@ std::int16_t receive(std::uint32_t, ApiData* data) {
     data->done = answers.received;
     return apiRc::moreData;
 }
+std::int16_t nextObject(std::uint32_t, const ApiNumber*, ApiData*) {
+    return answers.object;
+}
+std::int16_t endRestore(const ApiHandle*, ApiReceived*) {
+    ++answers.endedRestores;
+    return 0;
+}
 std::int16_t text(std::uint32_t, std::int16_t, char* room) {
     room[0] = 0;
     return 0;
@@ -110,6 +117,8 @@ protected:
                              : is == "zarEndTxnEx"        ? exported(name, vote)
                              : is == "zarGetNextQObj"     ? exported(name, next)
                              : is == "zarGetData"         ? exported(name, receive)
+                             : is == "zarGetObj"          ? exported(name, nextObject)
+                             : is == "zarEndGetDataEx"    ? exported(name, endRestore)
                              : is == "zarRCMsg"           ? exported(name, text)
                                                           : exported(name, fine));
     }
@@ -201,6 +210,17 @@ TEST_F(DataMover, doesAgainWhatALostLineHasCutOff) {
     answers.ending = lost;  // for good
     api.reopensBy([] { return rc::refused; });
     EXPECT_EQ(api.inTransaction(work), Rc(lost));
+}
+
+TEST_F(DataMover, leavesNoRestoreOpenThatHasNoData) {
+    vmAPISendData api;
+    begin(api);
+    answers.object = -50;
+    EXPECT_EQ(api.initGetData(1), Rc(-50));
+    EXPECT_EQ(answers.endedRestores, 1);
+    answers.object = apiRc::moreData;
+    EXPECT_EQ(api.initGetData(1), Rc());
+    EXPECT_EQ(answers.endedRestores, 1) << "it has only begun";
 }
 
 TEST_F(DataMover, survivesOddAnswers) {

@@ -158,10 +158,13 @@ Rc VmCreateGroup(vmBackupData_t& backup, VmObjInfo& info) {
     info.uuid = backup.machine.uuid;
     info.timestamp = backup.snapshot.time;
     info.backupType = infoTypeOf(backup.operation);
+    if (!isIncremental(backup.operation)) info.backupsSinceFull = 0;  // it may have become one on the way
     info.isTemplate = backup.machine.isTemplate;
     info.toolsRunning = backup.toolsRunning;
     info.poweredOn = backup.poweredOn;
     info.snapshotType = backup.snapshotType;
+    info.backupOrigin = backup.backupOrigin;
+    info.snapshotOrigin = backup.snapshotOrigin;
     info.mblkNameLength = backup.mblkNameLength;
     backup.snapshot.vmName = backup.vmName;
     backup.snapshot.number = vmNextSnapshotNumber(backup.operation, backup.previous);
@@ -173,9 +176,11 @@ Rc VmCreateGroup(vmBackupData_t& backup, VmObjInfo& info) {
 }
 
 Rc VmChangeObjInfo(vmBackupData_t& backup, const std::function<void(VmObjInfo&)>& change) {
+    const VmObjectName name = vmLeaderName(
+        backup.fsName, backup.operation == VmOperation::incr ? incrLeaderHl : fullLeaderHl, backup.vmName);
     std::vector<std::uint8_t> record;
     std::uint64_t size = 0;
-    Rc rc = vmQueryVMObjInfoSnapshot(backup.api, backup.vmName, backup.fsName, record, size);
+    Rc rc = vmQueryVMObjInfoSnapshot(backup.api, name, record, size);
     VmObjInfo leader;
     if (rc.ok()) rc = vmGetObjInfoVM(record, leader);
     if (rc.failed())
@@ -185,7 +190,6 @@ Rc VmChangeObjInfo(vmBackupData_t& backup, const std::function<void(VmObjInfo&)>
             rc);
     change(leader);
     record = vmSetObjInfoVM(leader);
-    const VmObjectName name = vmLeaderName(backup.fsName, fullLeaderHl, backup.vmName);
     rc = backup.api.inTransaction([&] {
         return backup.api.updateObject(
             {.name = name, .kind = VmObjectKind::directory, .size = size, .objInfo = record});

@@ -4,7 +4,9 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/step_news.h"
 #include "vm/model/codes.h"
+#include "vm/mover/job_services.h"
 
 namespace zar {
 namespace {
@@ -54,33 +56,39 @@ void tellFigures(SessionObject& session, std::u16string_view machine,
 
 }  // namespace
 
-void BackupSummary::tellBegin(std::u16string_view protection, std::u16string_view applications) const {
-    SessionObject& session = *backup_.session;
-    const SessionLock lock(session);
+template <class... Inserts>
+Rc BackupSummary::tell(VmMessageKind how, MessageNumber row, MessageNumber rowOfKind,
+                       const Inserts&... inserts) const {
     const std::u16string_view kind = backup_.isHyperV ? u"Hyper-V" : u"";
-    tellServer(session, knowsKind(session, kind) ? MessageNumber(14306) : MessageNumber(14172),
-               backup_.vmName, activityOf(backup_.operation), session.attr.names.node(),
-               session.attr.names.authorizingNode(), protection, applications, kind);
+    {
+        const SessionLock lock(*backup_.session);
+        tellServer(*backup_.session, knowsKind(*backup_.session, kind) ? rowOfKind : row, inserts..., kind);
+    }
+    return vmPostStatusMessage(backup_, how, backup_.isHyperV ? rowOfKind : row, inserts..., kind);
+}
+
+Rc BackupSummary::tellBegin(std::u16string_view protection, std::u16string_view applications) const {
+    const SessionNames& names = backup_.session->attr.names;
+    return tell(VmMessageKind::information, 14172, 14306, backup_.vmName, activityOf(backup_.operation),
+                names.node(), names.authorizingNode(), protection, applications);
 }
 
 void BackupSummary::tellEnd(Rc result, Rc noted) const {
     if (result == rc::snapshotLater || result == rc::noMountPoint) return;
     SessionObject& session = *backup_.session;
-    const SessionLock lock(session);
     const std::u16string node = session.attr.names.node(), signedOn = session.attr.names.authorizingNode();
-    const std::u16string_view activity = activityOf(backup_.operation),
-                              kind = backup_.isHyperV ? u"Hyper-V" : u"";
+    const std::u16string_view activity = activityOf(backup_.operation);
     const Rc code = noted.failed() && (result.ok() || result == rc::vmBackupFailed) ? noted : result;
-    tellFigures(session, backup_.vmName, begin_,
-                {activity, kind.empty() ? u"VMware" : kind, code.number(), backup_.stats.transferred, 1,
-                 result.ok(), code.failed()});
-    const bool isOfKind = knowsKind(session, kind);
+    {
+        const SessionLock lock(session);
+        tellFigures(session, backup_.vmName, begin_,
+                    {activity, backup_.isHyperV ? u"Hyper-V" : u"VMware", code.number(),
+                     backup_.stats.transferred, 1, result.ok(), code.failed()});
+    }
     if (result.ok())
-        tellServer(session, isOfKind ? MessageNumber(14307) : MessageNumber(14173), backup_.vmName, activity,
-                   node, signedOn, kind);
+        (void)tell(VmMessageKind::information, 14173, 14307, backup_.vmName, activity, node, signedOn);
     else
-        tellServer(session, isOfKind ? MessageNumber(14308) : MessageNumber(14174), backup_.vmName, code,
-                   activity, node, signedOn, kind);
+        (void)tell(VmMessageKind::error, 14174, 14308, backup_.vmName, code, activity, node, signedOn);
 }
 
 RestoreSummary::RestoreSummary(SessionObject& session, std::u16string_view machine, std::u16string_view kind)
@@ -90,28 +98,36 @@ RestoreSummary::RestoreSummary(SessionObject& session, std::u16string_view machi
     signedOn_ = session.attr.names.authorizingNode();
 }
 
+// `people`: who hears of it besides the server.
+template <class... Inserts>
+void RestoreSummary::tell(std::uint8_t people, MessageNumber row, MessageNumber rowOfKind,
+                          const Inserts&... inserts) const {
+    const auto log = [&](std::uint8_t to, MessageNumber number) {
+        (void)cuLogEvent(to, &session_, number, machine_, inserts..., node_, signedOn_, kind_);
+    };
+    if (kind_.empty()) return log(people | eventTo::server, row);
+    if (knowsKind(session_, kind_)) return log(people | eventTo::server, rowOfKind);
+    log(eventTo::server, row);
+    log(people, rowOfKind);
+}
+
 void RestoreSummary::tellBegin() const {
     const SessionLock lock(session_);
-    tellServer(session_, knowsKind(session_, kind_) ? MessageNumber(14309) : MessageNumber(14175), machine_,
-               node_, signedOn_, kind_);
+    tell(wantsSteps() ? eventTo::output : 0, 14175, 14309);
 }
 
 void RestoreSummary::tellEnd(std::uint64_t bytes, Rc result) const {
-    tellEnd(
-        {u"Incremental Forever - Full", kind_.empty() ? u"VMware" : kind_, result.number(), bytes, 1, result.ok(), result.failed()},
-        eventTo::server);
+    tellEnd({u"Incremental Forever - Full", kind_.empty() ? u"VMware" : kind_, result.number(), bytes, 1,
+             result.ok(), result.failed()});
 }
 
-void RestoreSummary::tellEnd(const RunFigures& figures, std::uint8_t to) const {
+void RestoreSummary::tellEnd(const RunFigures& figures) const {
     const SessionLock lock(session_);
     tellFigures(session_, machine_, begin_, figures);
-    const bool isOfKind = knowsKind(session_, kind_);
     if (figures.code == 0)
-        tellServer(session_, isOfKind ? MessageNumber(14310) : MessageNumber(14176), machine_, node_,
-                   signedOn_, kind_);
+        tell(wantsSteps() ? eventTo::output : 0, 14176, 14310);
     else
-        static_cast<void>(cuLogEvent(to, &session_, isOfKind ? MessageNumber(14311) : MessageNumber(14177),
-                                     machine_, figures.code, node_, signedOn_, kind_));
+        tell(eventTo::output | eventTo::machineLog, 14177, 14311, figures.code);
 }
 
 }  // namespace zar

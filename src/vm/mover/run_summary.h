@@ -1,5 +1,6 @@
 // What the server's log says of a run with a virtual machine: a row when it begins and one when it ends, with
-// the facts that administrators look for. A server that can't be told changes nothing of that.
+// the facts that administrators look for. Who runs it reads the same. A server that can't be told changes
+// nothing of that.
 //
 //     BackupSummary summary(backup);
 //     summary.tellBegin();
@@ -9,21 +10,25 @@
 
 #include <chrono>
 
+#include "base/messages/message_number.h"
 #include "vm/mover/backup_context.h"
 
 namespace zar {
 
 class BackupSummary {
 public:
-    explicit BackupSummary(const vmBackupData_t& backup) : backup_(backup) {}
+    explicit BackupSummary(vmBackupData_t& backup) : backup_(backup) {}
 
-    // By what the guest is held still, and which of its applications.
-    void tellBegin(std::u16string_view protection = u"n/a", std::u16string_view applications = u"n/a") const;
+    // By what the guest is held still, and which of its applications. A failure ends the backup.
+    Rc tellBegin(std::u16string_view protection = u"n/a", std::u16string_view applications = u"n/a") const;
     // `noted`: why it is less than was wanted. One that is tried again has not ended.
     void tellEnd(Rc result, Rc noted = {}) const;
 
 private:
-    const vmBackupData_t& backup_;
+    template <class... Inserts>
+    Rc tell(VmMessageKind how, MessageNumber row, MessageNumber rowOfKind, const Inserts&... inserts) const;
+
+    vmBackupData_t& backup_;
     const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
 };
 
@@ -42,10 +47,13 @@ public:
     void tellEnd(std::uint64_t bytes, Rc result) const;
 
 protected:
-    // `to`: who hears of a failure.
-    void tellEnd(const RunFigures& figures, std::uint8_t to) const;
+    void tellEnd(const RunFigures& figures) const;
 
 private:
+    template <class... Inserts>
+    void tell(std::uint8_t people, MessageNumber row, MessageNumber rowOfKind,
+              const Inserts&... inserts) const;
+
     SessionObject& session_;
     const std::u16string machine_;
     const std::u16string_view kind_;

@@ -10,11 +10,17 @@
 namespace zar {
 namespace {
 
-struct Silent final : VmBackupHost {
+struct Watched final : VmBackupHost {
+    Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string&) override {
+        told.push_back(kind);
+        return {};
+    }
     Rc ovfPutConfiguration(std::vector<std::uint8_t>&) override { return {}; }
+
+    std::vector<VmMessageKind> told;
 };
 
-TEST(BackupSummary, tellsTheServerWhatItAskedFor) {
+TEST(BackupSummary, tellsPeopleAndTheServerWhatItAskedFor) {
     TestProcess process;
     TestPrompts people;
     TestPeer peer;
@@ -24,12 +30,13 @@ TEST(BackupSummary, tellsTheServerWhatItAskedFor) {
     peer.enhancedResponse.eventVector = vector;
     const auto session = peer.session();
     ASSERT_EQ(checkSession(*session), Rc());
-    Silent host;
+    Watched host;
     vmBackupData_t backup(session, host);
     const BackupSummary summary(backup);
-    summary.tellBegin();
+    EXPECT_EQ(summary.tellBegin(), Rc());
     for (const Rc rc : {rc::snapshotLater, rc::noMountPoint}) summary.tellEnd(rc);  // it is tried again
     summary.tellEnd(Rc(4379));
+    EXPECT_EQ(host.told, (std::vector{VmMessageKind::information, VmMessageKind::error}));
     EXPECT_EQ(session->close(), Rc());
     peer.server().waitUntilServed(1);
     EXPECT_EQ(peer.count("EventLog"), 4);  // it begins, the code, whose run it is, it has failed

@@ -337,10 +337,10 @@ Rc VmVddkGetLastDiskObjInfo(vmAPISendData& api, std::u16string_view fs, std::u16
     return {};
 }
 
-Rc vmQueryVMObjInfoSnapshot(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
+Rc vmQueryVMObjInfoSnapshot(vmAPISendData& api, const VmObjectName& leader,
                             std::vector<std::uint8_t>& objInfo, std::uint64_t& sizeEstimate) {
     std::vector<vmQueryEntry> found;
-    const Rc rc = find(api, vmLeaderName(fs, fullLeaderHl, vmName), found);
+    const Rc rc = find(api, leader, found);
     if (rc.failed() || found.empty()) return rc;
     objInfo = found.back().objInfo;
     sizeEstimate = found.back().sizeEstimate;

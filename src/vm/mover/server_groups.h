@@ -128,7 +128,8 @@ Rc VmVddkGetLastBackupInfo(vmAPISendData& api, std::u16string_view vmName, std::
 // Of the one backup that an incremental-forever chain has. rc::notUsable when the server has something else.
 Rc VmVddkGetLastDiskObjInfo(vmAPISendData& api, std::u16string_view fs, std::u16string_view vmName,
                             std::vector<vmQueryEntry>& disks);
-Rc vmQueryVMObjInfoSnapshot(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
+// Of the newest backup with such a leader.
+Rc vmQueryVMObjInfoSnapshot(vmAPISendData& api, const VmObjectName& leader,
                             std::vector<std::uint8_t>& objInfo, std::uint64_t& sizeEstimate);
 
 }  // namespace zar

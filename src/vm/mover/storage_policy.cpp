@@ -104,17 +104,6 @@ Rc VmIsCompressionEnabled(vmBackupData_t& backup) {
     return options->deduplication ? backup.api.checkDeduplicationForData(backup.dataMgmtClass) : rc::refused;
 }
 
-bool VmIsEncryptionEnabled(const SessionObject& session) {
-    const Options options = session.options();
-    const std::shared_ptr<const ieListAnchor> statements = session.policy->rules()->statements;
-    const auto enciphers = [](const ieEntry& entry) {
-        return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
-    };
-    const auto& entries = statements->fileList;
-    return std::any_of(entries.begin(), entries.end(), enciphers) || options->enableClientEncryptKey ||
-           options->encryptKey == EncryptKey::generate;
-}
-
 // --- Description ---
 
 Rc VmSendOVF(vmBackupData_t& backup) {

@@ -19,8 +19,6 @@ Rc VmSetDATAndCTLMgmtClasses(vmBackupData_t& backup);
 // Not 0: the data goes uncompressed although COMPRESSION is on. Only together with DEDUPLICATION, and where
 // the class wants that, data is compressed: else its parts could not be read by themselves.
 Rc VmIsCompressionEnabled(vmBackupData_t& backup);
-// Whether the options want objects to be enciphered, which those of machines can't be.
-bool VmIsEncryptionEnabled(const SessionObject& session);
 
 // The descriptor, and the variables of the firmware behind it.
 Rc VmSendOVF(vmBackupData_t& backup);

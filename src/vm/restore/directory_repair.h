@@ -17,10 +17,10 @@ class DirectoryRepair {
 public:
     virtual ~DirectoryRepair() = default;
 
-    // `disks`: files on this computer. `guest`: "winLonghorn64Guest". `folder` is there, and takes files
-    // meanwhile.
-    virtual Rc PerformRegistryModification(const std::vector<std::string>& disks, std::u16string_view guest,
-                                           std::u16string_view folder) = 0;
+    // Tells each step of `machine`. `disks`: files on this computer. `guest`: "winLonghorn64Guest". `folder`
+    // is there, and takes files meanwhile.
+    virtual Rc PerformRegistryModification(const std::string& machine, const std::vector<std::string>& disks,
+                                           std::u16string_view guest, std::u16string_view folder) = 0;
 };
 
 // The guest as a backup names it; empty for one that needs no repair: the last kind finds out by itself.

@@ -259,7 +259,7 @@ Rc HostDisk::open(DiskConnection* connection, const std::string& path, std::uint
     if (const Rc rc = visdk()->vddksdkOpen(connection, path, 4, "", disk_); rc.failed()) return rc;
     dataEnd_ = blockEnd_ = dataSize / diskSectorSize;
     // Over the storage network whole blocks are written.
-    if (blockSizeMB && visdk()->vddksdkTransportModeByDiskHandle(disk_).find("san") != std::string::npos) {
+    if (blockSizeMB && transport().find("san") != std::string::npos) {
         const std::uint64_t block = (std::uint64_t{blockSizeMB} << 20) / diskSectorSize;
         blockEnd_ = (dataEnd_ + block - 1) / block * block;
     }

@@ -57,6 +57,7 @@ public:
             std::uint32_t blockSizeMB = 0);
     Rc write(std::uint64_t sector, std::span<const std::uint8_t> bytes) override;
     Rc close() override;
+    std::string transport() const { return visdk()->vddksdkTransportModeByDiskHandle(disk_); }
 
 private:
     Rc writeToVMDKDisk(std::uint64_t sector, std::span<const std::uint8_t> bytes);

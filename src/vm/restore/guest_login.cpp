@@ -54,7 +54,8 @@ Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const Guest
     MachineRun run;
     if (const Rc rc = run.vmBackupInit(session.optionSet, MachineTask::query); rc.failed()) return rc;
     VmList machines;
-    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .keepsAll = true}, machines); rc.failed())
+    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .keepsAll = true, .isForBackup = false}, machines);
+        rc.failed())
         return rc;
     const std::u16string address = hostAddress(login.hostName, CommMethod::tcpip);
     const vmEntry* machine = nullptr;

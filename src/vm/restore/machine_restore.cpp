@@ -18,6 +18,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
+#include "settings/step_news.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/devices.h"
 #include "vm/machine/lookups.h"
@@ -85,6 +86,8 @@ public:
         if (folder_) (void)folder_->remove();
     }
 
+    // Whether there is one.
+    Rc findBackup();
     // The server's log and the host's tasks tell of it.
     Rc run();
 
@@ -118,16 +121,16 @@ private:
     bool mayStart_ = true;
 };
 
-Rc Run::begin() {
-    if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed())
-        return rc;
+Rc Run::findBackup() {
     const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, {.disableDedup = true}); };
     if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
-    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
-        rc.failed())
-        return rc;
+    return vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
+}
+
+Rc Run::begin() {
     if (const Rc rc = vmRestoreSanityCheck(backup_); rc.failed()) return rc;
+    const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
     constexpr std::uint8_t notQuiesced = 0x20;
     if (backup_.info.version >= 5 && (backup_.info.snapshotType & notQuiesced)) nlPrintf(14068, name);
     folder_.emplace(restObj_.sessP->options()->vmBackDir, name, toUtf16(uuidCreate().text()));
@@ -203,7 +206,7 @@ Rc Run::restoreDisks(Reference vm) {
         info.source = {backup_.fs, u'\\' + backup_.vmName, u'\\' + toUtf16(device->label)};
         if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
         const bool isOnTop = backup_.info.backupType == VmInfoBackupType::incr;
-        nlPrintf(isOnTop ? MessageNumber(12104) : MessageNumber(12103), backup_.vmName, device->label,
+        tellStep(isOnTop ? MessageNumber(12104) : MessageNumber(12103), backup_.vmName, device->label,
                  dateToString(backup_.date), utFormatByteCount(plan.bytes()));
         HostDisk disk([this] { return restObj_.report(RestoreNews::progress); });
         std::uint64_t dataSize = 0;
@@ -215,6 +218,8 @@ Rc Run::restoreDisks(Reference vm) {
         });
         if (const Rc rc = disk.open(connection.get(), device->path, dataSize, blockSizeMB); rc.failed())
             return rc;
+        tellStep(12102, device->path, device->label, utFormatUInt64(device->capacity * diskSectorSize),
+                 disk.transport());
         const auto progress = [this](std::uint64_t bytes, double time) { return tellProgress(bytes, time); };
         if (const Rc rc = restoreDisk(api_, restObj_, plan, disk, progress); rc.failed()) return rc;
     }
@@ -280,6 +285,7 @@ bool Run::needsDirectoryRepair() const {
     {
         const SessionLock lock(*restObj_.sessP);
         (void)cuLogEvent(eventTo::server, restObj_.sessP.get(), 14301, backup_.vmName);
+        tellStep(14301, backup_.vmName);
     }
     return !guestToRepair(backup_.info.domainControllerGuest).empty();
 }
@@ -294,14 +300,19 @@ Rc Run::repairDirectory(Reference vm) const {
     DirectoryRepair* const repair = current<DirectoryRepair>();
     if (!repair || disks.empty()) return rc::directoryUnprotected;
     if (const Rc rc = folder_->make(u"Registry"); rc.failed()) return rc;
-    return repair->PerformRegistryModification(disks, guestToRepair(backup_.info.domainControllerGuest),
+    return repair->PerformRegistryModification(description_.name, disks,
+                                               guestToRepair(backup_.info.domainControllerGuest),
                                                folder_->below(u"Registry"));
 }
 
 Rc Run::run() {
+    const Rc found = findBackup();
+    if (found.failed() && found != rc::backupIncomplete) return found;
+    if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed())
+        return rc;
     const RestoreSummary summary(*restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()));
     summary.tellBegin();
-    const Rc rc = bringBack();
+    const Rc rc = found.ok() ? bringBack() : found;
     summary.tellEnd(restored_, rc);
     if (rc == rc::abortedByUser)
         (void)task_.cancelVSphereTask();
@@ -312,7 +323,7 @@ Rc Run::run() {
 
 Rc Run::bringBack() {
     if (const Rc rc = begin(); rc.failed()) return rc;
-    nlPrintf(12105, backup_.vmName);
+    tellStep(12105, backup_.vmName);
     const auto* const wanted = spec_.extras.find<WantedDisks>();
     if (const Rc rc = readDescription(api_, backup_, description_, wanted ? wanted->words : std::u16string());
         rc.failed())
@@ -327,10 +338,10 @@ Rc Run::bringBack() {
     if (const Rc rc = restoreFirmware(machine); rc.failed())
         nlPrintf(24462, description_.name, "its firmware is new.");
     if (needsDirectoryRepair()) {
-        nlPrintf(2130, description_.name);
+        tellStep(2130, description_.name);
         const Rc repaired = repairDirectory(machine.vm());
         if (repaired.ok())
-            nlPrintf(16024, description_.name);
+            tellStep(16024, description_.name);
         else
             nlPrintf(16025, description_.name);
         mayStart_ = repaired.ok();
@@ -359,12 +370,14 @@ Rc MachineRestore::process(restoreObj& restObj, std::span<restoreSpec* const> un
     // They would be taken for a wish to replace the machine that is there, with its disks.
     const bool isToFolder = (restObj.options->setBy[static_cast<std::size_t>(OptionId::targetPath)] &
                              optionSource::application) != 0;
-    if (restObj.options->cfgOnly || isToFolder) {
+    const bool isForOthers = restObj.options->cfgOnly || isToFolder;
+    for (const restoreSpec* const spec : unit) {
+        Run run(restObj, *spec);
+        if (const Rc rc = isForOthers ? run.findBackup() : run.run(); rc.failed()) return rc;
+        if (!isForOthers) continue;
         nlPrintf(24494, isToFolder ? "targetpath" : "cfgonly");
         return rc::notRestorable;
     }
-    for (const restoreSpec* const spec : unit)
-        if (const Rc rc = Run(restObj, *spec).run(); rc.failed()) return rc;
     return {};
 }
 

@@ -101,6 +101,19 @@ void overrideDescription(std::u16string_view machine, std::string& text) {
     text = std::move(other);
 }
 
+// In the oldest backups a disk's number is its place where the labels don't tell.
+void numberByPlaces(visdkVmDeviceOptions& description) {
+    std::vector<std::string> labels;
+    description.devices.eachDisk([&](const visdkVirtualDevice& disk) { labels.push_back(disk.label()); });
+    labels = visdkGetKRVDiskLabels(labels);
+    auto next = labels.begin();
+    description.devices.eachDisk([&](visdkVirtualDevice& disk) {
+        if (!disk.device->deviceInfo)
+            disk.device->deviceInfo = description.devices.store.make<host::Description>();
+        disk.device->deviceInfo->label = *next++;
+    });
+}
+
 }  // namespace
 
 bool takesRoomAtOnce(const clientOptions& options) {
@@ -304,6 +317,7 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     if (const Rc rc = ovfGetConfiguration(text, description); rc.failed()) return rc;
     constexpr std::uint8_t snapshotManager = 1;
     description.jqtVm = backup.info.backupOrigin == snapshotManager;
+    if (backup.info.major < 2) numberByPlaces(description);
     description.devices.eachDisk([&](visdkVirtualDevice& disk) {
         if (const DiskRestoreData* const saved =
                 backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label()))))
