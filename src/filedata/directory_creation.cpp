@@ -145,6 +145,7 @@ Rc fioMakeDirectory(const Folder& in, std::u16string_view name, DirectoryFor who
     // FAT refuses the sticky bit, and where its folders are their owner's alone that one can't be made.
     if (error == ERROR_PRIVILEGE_NOT_HELD && whom == DirectoryFor::restore)
         made = makeFolder(in, name, securityFor(DirectoryFor::owner), error);
+    if (error == ERROR_FILE_INVALID) return rc::folderExchanged;
     return made ? Rc() : TransWin32RC(error, u"fioMakeDirectory:makeFolder");
 }
 

@@ -144,12 +144,15 @@ Rc RestoreFolders::make(const Folder& above, View path, DirectoryFor whom, Folde
 
 Rc RestoreFolders::makeIn(const Folder& above, View path, DirectoryFor whom, FolderPtr& folder) {
     FolderPtr made;
-    if (const Rc rc = fioMakeDirectory(above, path.substr(path.rfind(u'\\') + 1), whom, made); rc.failed())
+    const Rc rc = fioMakeDirectory(above, path.substr(path.rfind(u'\\') + 1), whom, made);
+    if (rc == rc::folderExchanged) return refuse(path);
+    if (rc.failed())
         return rc == rc::accessDenied ? rc::directoryNotMade : rc == rc::notFound ? rc::pathNotFound : rc;
     folder = std::move(made);
     open_.erase(std::u16string(path));
     known_[keyOf(path)] = {.seen = {}, .isNew = true};
-    return keep(path, folder);
+    const Rc kept = keep(path, folder);
+    return kept == rc::folderExchanged ? refuse(path) : kept;
 }
 
 bool RestoreFolders::isNew(View path) {
@@ -228,6 +231,12 @@ Rc RestoreFolders::goThroughLink(const Folder& above, View path, const Way& way,
     return {};
 }
 
+Rc RestoreFolders::refuse(View path) {
+    known_[keyOf(path)].isRefused = true;
+    open_.erase(std::u16string(path));
+    return rc::folderExchanged;
+}
+
 // Unfinished ones are alike, and each becomes somebody else's.
 bool RestoreFolders::isOfOtherPath(View path, const Folder::Identity& folder) {
     if (folder.posix.mode != unfinishedFolder) return false;
@@ -242,8 +251,9 @@ Rc RestoreFolders::hold(const Folder& above, View path, FolderPtr& folder) {
     DWORD error = 0;
     folder = above.enter(path.substr(path.rfind(u'\\') + 1),
                          isKnown ? known->second.seen : Folder::Identity{}, error);
-    if (!folder) return whyNotEntered(error);
-    return isOfOtherPath(path, folder->identity()) ? Rc(rc::folderExchanged) : Rc();
+    if (error == ERROR_FILE_INVALID || (folder && isOfOtherPath(path, folder->identity())))
+        return refuse(path);
+    return folder ? Rc() : whyNotEntered(error);
 }
 
 Rc RestoreFolders::keep(View path, const FolderPtr& folder) {

@@ -89,6 +89,7 @@ private:
     Rc makeIn(const Folder& above, std::u16string_view path, DirectoryFor whom, FolderPtr& folder);
     Rc findOnce(std::u16string_view path, const Way& way, FolderPtr& folder);
     Rc keep(std::u16string_view path, const FolderPtr& folder);
+    Rc refuse(std::u16string_view path);  // what is in it in the backup stays out, too
     bool isOfOtherPath(std::u16string_view path, const Folder::Identity& folder);
 
     const std::u16string destination_, top_;
