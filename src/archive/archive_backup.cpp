@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "archive/codes.h"
-#include "filedata/followed_links.h"
 #include "backup/sending/send_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "filedata/followed_links.h"
 #include "object/file_names.h"
 #include "platform/files/links.h"
 #include "settings/client_options.h"

@@ -29,10 +29,10 @@ constexpr bool isLocal(BackupDest destination) {
 
 // Versions of a writer's component are its own, whatever else is kept of its folders.
 struct ComponentVersion {
-    std::u16string fsName;         // the file space of its groups
-    std::uint64_t group = 0;       // that stands for them at the server
-    std::uint16_t versions = 0;    // of its class; 0: it names no number
-    std::uint16_t days = 0xFFFF;   // how long all but the newest stay; this one: no limit
+    std::u16string fsName;        // the file space of its groups
+    std::uint64_t group = 0;      // that stands for them at the server
+    std::uint16_t versions = 0;   // of its class; 0: it names no number
+    std::uint16_t days = 0xFFFF;  // how long all but the newest stay; this one: no limit
     std::u16string className;
     dsDate taken;
 };

@@ -108,7 +108,8 @@ static bool cleansUp(ProgramType appType) {
 Rc baReleaseStagingDirectory(const std::u16string& directory) {
     const Rc rc = removeStaging(directory);
     const std::u16string own = directory.substr(0, directory.rfind(u'\\'));
-    if (rc.ok() && ownerOf(own) == GetCurrentProcessId()) (void)RemoveDirectoryW(own.c_str());  // once it is empty
+    if (rc.ok() && ownerOf(own) == GetCurrentProcessId())
+        (void)RemoveDirectoryW(own.c_str());  // once it is empty
     return rc;
 }
 

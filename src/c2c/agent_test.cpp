@@ -140,7 +140,8 @@ TEST_F(Agent, hearsWhoseMachinesItIsAbout) {
     };
     AgentSession session;
     const VmcAccess host{u"esx.test", u"root", Secret(std::string_view("sesame"))};
-    ASSERT_EQ(call(session, {{}, 0, {u"anna", true, {}, host}, Secret(password), u"Replica", u"Vault"}), Rc());
+    ASSERT_EQ(call(session, {{}, 0, {u"anna", true, {}, host}, Secret(password), u"Replica", u"Vault"}),
+              Rc());
     EXPECT_EQ(heard.vmc.hostAddress, u"esx.test");
     EXPECT_EQ(heard.vmc.user, u"root");
     EXPECT_EQ(heard.vmc.password.reveal(), "sesame");

@@ -55,9 +55,10 @@ TEST(ClusterIdentity, theOtherProductTellsOfItselfInAFile) {
     VcsCluster cluster;
     EXPECT_FALSE(dsGetVcsClusterInfo(cluster));
     computer.write("vcs/conf/config/main.cf",
-                   "cluster Harbour (\n)\nMount a (\n MountPath = \"f:\\\\data\"\n)\n"
-                   "Mount b (\n MountPath = \"F:\"\n)\nMount c ( MountPath = G )\n"
-                   "Mount d ( MountPoint = \"/srv/books\" )\n");
+                   std::string("cluster Harbour (\n)\nMount a (\n MountPath = \"f:\\\\data\"\n)\n"
+                               "Mount b (\n MountPath = \"F:\"\n)\nMount c ( MountPath = G )\n"
+                               "Mount d ( MountPoint = \"") +
+                       computer.folder() + "/C/srv/books\" )\n");
     ASSERT_TRUE(dsGetVcsClusterInfo(cluster));
     EXPECT_EQ(cluster.folders, std::vector<std::u16string>{u"C:\\srv\\books"});
     EXPECT_EQ(cluster.name, u"Harbour");

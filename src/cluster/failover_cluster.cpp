@@ -25,7 +25,8 @@ ClusterDisks FailoverCluster::disks(ClusterService service) {
     ClusterDisks found = dsClusterCreateList(other_.drives);
     for (std::u16string folder : other_.folders) {
         while (folder.ends_with(u'\\')) folder.pop_back();
-        if (folder.size() == 2 && folder[0] >= u'A' && folder[0] <= u'Z') found.drives[folder[0] - u'A'] = true;
+        if (folder.size() == 2 && folder[0] >= u'A' && folder[0] <= u'Z')
+            found.drives[folder[0] - u'A'] = true;
         found.volumes.push_back(std::move(folder));
     }
     return found;

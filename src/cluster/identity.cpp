@@ -82,7 +82,8 @@ bool dsGetVcsClusterInfo(VcsCluster& cluster) {
             if (cluster.drives.find(letter) == std::u16string::npos) cluster.drives += letter;
         } else if (StriCmp(token, "MOUNTPOINT") == 0 && tokens.next(token, longestPath) &&
                    token.starts_with('/')) {
-            cluster.folders.push_back(windowsPathOf(std::string(token)));
+            if (std::u16string folder = windowsPathOf(std::string(token)); !folder.empty())
+                cluster.folders.push_back(std::move(folder));
         }
     }
     return !cluster.name.empty();

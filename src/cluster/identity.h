@@ -16,10 +16,11 @@ ClusterService psGetClusterServiceType();
 struct VcsCluster {
     std::u16string name;    // at most 64 characters
     std::u16string drives;  // "FG": those that its mount resources lie on, each once
-    std::vector<std::u16string> folders;  // "C:\\srv\\books": where it mounts disks on systems without letters
+    std::vector<std::u16string>
+        folders;  // "C:\\srv\\books": where it mounts disks on systems without letters
 };
-// Below VCS_HOME, where the product has it on this system, else "main.cf" in the current directory. False when there is none, it is marked as
-// outdated, or names no cluster.
+// Below VCS_HOME, where the product has it on this system, else "main.cf" in the current directory. False
+// when there is none, it is marked as outdated, or names no cluster.
 bool dsGetVcsClusterInfo(VcsCluster& cluster);
 
 }  // namespace zar

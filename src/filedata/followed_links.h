@@ -1,5 +1,5 @@
-// A link goes to the server as what it leads to, by its own name: files with ARCHSYMLINKASFILE, and the folders
-// of programs that somebody has moved to another disk.
+// A link goes to the server as what it leads to, by its own name: files with ARCHSYMLINKASFILE, and the
+// folders of programs that somebody has moved to another disk.
 #pragma once
 
 #include "object/attributes.h"

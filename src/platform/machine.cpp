@@ -140,11 +140,13 @@ bool Machine::saveDrives() const {
 }
 
 void Machine::noticeOnce(std::u16string_view text) {
+    PlatformNotices* const people = current<PlatformNotices>();
+    if (!people) return;  // the next one who finds it tells
     {
         const std::lock_guard lock(noticesMutex_);
         if (!notices_.emplace(text).second) return;
     }
-    if (PlatformNotices* people = current<PlatformNotices>()) people->notice(text);
+    people->notice(text);
 }
 
 std::u16string runOfMachine() {

@@ -79,7 +79,7 @@ struct SnapshotRequest {
     std::vector<snapVolEntry> volumes;
     std::vector<std::uint32_t> handles;  // that it uses
     std::shared_ptr<SnapshotRequestor> requestor;
-    BackupDest destination = BackupDest::server;  // a local one stays as a backup of its own
+    BackupDest destination = BackupDest::server;             // a local one stays as a backup of its own
     std::shared_ptr<const ComponentVersion> component = {};  // whose backup it is
     std::shared_ptr<std::vector<std::u16string>> madeVersionsOf = {};  // gets the sets of those that stay
     bool isLent = false;                                               // another machine reads it

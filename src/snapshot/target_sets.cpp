@@ -198,7 +198,8 @@ LsmResult TargetSetRepository::use(const Use& work) const {
         return LsmResult::notBegun;
     }
     std::vector<CLunGroup> sets;
-    if (const LsmResult result = getFctDataContainers(file_, prefix_, sets); result != LsmResult::ok) return result;
+    if (const LsmResult result = getFctDataContainers(file_, prefix_, sets); result != LsmResult::ok)
+        return result;
     RepositoryLock repository;
     if (const LsmResult result = repository.lsmLockLocalRepository(directory_); result != LsmResult::ok)
         return result;

@@ -62,8 +62,8 @@ private:
     HdwObject& storage_;
 };
 
-// Which of the sets are in use, and whose copies each took last, in a repository (versions/repository.h) that all
-// programs of the machine share:
+// Which of the sets are in use, and whose copies each took last, in a repository (versions/repository.h) that
+// all programs of the machine share:
 //
 //     TargetSetRepository sets;
 //     LsmResult result = sets.lsmInitialize(directory, &storage, u"C:\\sets.fct", u"PREFIX");

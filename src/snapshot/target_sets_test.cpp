@@ -162,7 +162,9 @@ TEST_F(TargetSetsTest, theFirstFreeSetThatFitsIsTaken) {
 }
 
 TEST_F(TargetSetsTest, aRepositoryKnowsWhichAreInUse) {
-    machine_.write("sets.fct", ">>> NIGHT_1\nTARGET_VOLUME T1\n<<< NIGHT_1\n>>> NIGHT_2\nTARGET_VOLUME T2\n<<< NIGHT_2\n");
+    machine_.write(
+        "sets.fct",
+        ">>> NIGHT_1\nTARGET_VOLUME T1\n<<< NIGHT_1\n>>> NIGHT_2\nTARGET_VOLUME T2\n<<< NIGHT_2\n");
     using enum TargetSetRepository::State;
     TargetSetRepository sets, others;
     CLunGroup set, other;

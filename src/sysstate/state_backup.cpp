@@ -143,8 +143,8 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
                 return its == files.end() ? std::uint8_t{0} : its->kind;
             };
         }
-        if (const Rc rc = baCreateGroupLeader(
-                *session_, {.spec = leader, .attrib = attrib, .parent = parent}, component.groupId);
+        if (const Rc rc = baCreateGroupLeader(*session_, {.spec = leader, .attrib = attrib, .parent = parent},
+                                              component.groupId);
             rc.failed())
             return rc;
         component.parentGroupId = parent;

@@ -38,12 +38,10 @@ std::u16string keywordOf(const groupEntry_t& object) {
 Rc membersOf(SessionObject& session, const fileSpec_t& leader, std::uint64_t group,
              std::vector<groupEntry_t>& members) {
     // One that several backups share is the newest of its name in none of them.
-    return baQueryGroupLeaders(session,
-                               {.fsID = leader.fsID,
-                                .leader = group,
-                                .node = session.attr.names.node(),
-                                .objState = ObjState::any},
-                               members);
+    return baQueryGroupLeaders(
+        session,
+        {.fsID = leader.fsID, .leader = group, .node = session.attr.names.node(), .objState = ObjState::any},
+        members);
 }
 
 }  // namespace

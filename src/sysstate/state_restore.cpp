@@ -74,8 +74,7 @@ Rc SystemStateRestore::find(const std::vector<std::u16string>& keywords, const s
     if (pitDate) std::erase_if(versions, [&](const auto& version) { return version.begun > *pitDate; });
     if (versions.empty()) return rc::notFound;
     version_ = versions.front();
-    if (const Rc rc = findSystemStateObjects(*session_, leader_, version_, objects_); rc.failed())
-        return rc;
+    if (const Rc rc = findSystemStateObjects(*session_, leader_, version_, objects_); rc.failed()) return rc;
     if (keywords.empty()) return {};
 
     std::vector<SystemStateObject> wanted;
@@ -127,14 +126,14 @@ Rc SystemStateRestore::makeStaging() {
 // The service has a place for each kind of its files.
 Rc SystemStateRestore::listDatabase(const SystemStateObject& object) {
     const SessionLock lock(*session_);
-    return listGroupFiles(
-        *session_, leader_.fsID, object.id, [&](const std::u16string&, const BackupObject& file) {
-            const std::size_t bar = file.hl.find(u'|');
-            if (file.attrib.dep.objFileType == 0 || bar == npos || bar < 2) return;
-            const std::u16string drive{file.hl[bar - 2], u':'};  // of "\\\\PC1\\C$"
-            databases_[object.keyword].push_back(
-                {drive + file.hl.substr(bar + 1) + file.ll, file.attrib.dep.objFileType});
-        });
+    return listGroupFiles(*session_, leader_.fsID, object.id,
+                          [&](const std::u16string&, const BackupObject& file) {
+                              const std::size_t bar = file.hl.find(u'|');
+                              if (file.attrib.dep.objFileType == 0 || bar == npos || bar < 2) return;
+                              const std::u16string drive{file.hl[bar - 2], u':'};  // of "\\\\PC1\\C$"
+                              databases_[object.keyword].push_back(
+                                  {drive + file.hl.substr(bar + 1) + file.ll, file.attrib.dep.objFileType});
+                          });
 }
 
 Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {

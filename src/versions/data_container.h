@@ -43,7 +43,8 @@ enum class LmProperty : std::uint8_t {
     LM_FRONTEND_CAPACITY = 32,   // what its volume held, in bytes
     LM_SOURCE_CAPACITY = 33,     // and could hold
     LM_NUM_LOCAL_VERSIONS = 34,  // of the same files, for the active one
-    // What of the file space it holds; a drive of this system can be everything. Of a component the whole path.
+    // What of the file space it holds; a drive of this system can be everything. Of a component the whole
+    // path.
     LM_FOLDER = 35,
     LM_SERVER_OBJECT = 36,       // the number of the group that stands for it at the server
     LM_EXPOSED_SINCE = 37,       // the machine's run in which it was exposed: it ends with that one

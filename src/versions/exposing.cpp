@@ -20,12 +20,17 @@ namespace zar {
 
 static DWORD show(const CDataContainer& version, const SetRecord& record, std::u16string_view directory,
                   std::u16string& missing) {
-    // A database may lie on several disks. A drive is seen as a folder is.
+    // A database may lie on several disks: then one folder has all of them.
+    const auto pieces = record.pieces();
+    const bool isSeveral =
+        std::ranges::count_if(pieces, [](const auto& one) { return !one.maker.empty(); }) > 1;
     const bool isComponent = !version.getProperty(LmProperty::LM_COMPONENT_GROUP).empty();
-    const bool isDrive = version.getProperty(LmProperty::LM_BACKUP_OBJNAME).find(toUtf16(fileSystemWriterName)) !=
-                         std::u16string::npos;
-    return isComponent && !isDrive ? exposeSet(record, directory, &missing)
-                                   : exposeSnapshots(record, versionFolder(version) + u'\\', directory, &missing);
+    const bool isDrive =
+        version.getProperty(LmProperty::LM_BACKUP_OBJNAME).find(toUtf16(fileSystemWriterName)) !=
+        std::u16string::npos;
+    return isComponent && isSeveral && !isDrive
+               ? exposeSet(record, directory, &missing)
+               : exposeSnapshots(record, versionFolder(version) + u'\\', directory, &missing);
 }
 
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {

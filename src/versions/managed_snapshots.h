@@ -1,4 +1,5 @@
-// The snapshots of local versions, each with what is known of it, as programs ask for them that restore or show them.
+// The snapshots of local versions, each with what is known of it, as programs ask for them that restore or
+// show them.
 //
 //     std::vector<snapInfoQueryEntry> found;
 //     Rc rc = lpmQueryManagedSnapShots(versions, session, {.fsName = u"\\\\anna-pc\\c$"}, found);

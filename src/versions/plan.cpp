@@ -99,8 +99,7 @@ LocalPlan planReconcile(const LocalState& state) {
     };
     for (const KeptSnapshots& set : *state.snapshots) {
         const bool leftBehind = !set.registered && !set.inUse;
-        if (!isNeeded(set) && !set.away &&
-            (leftBehind || set.gone || released.contains(set.setId)))
+        if (!isNeeded(set) && !set.away && (leftBehind || set.gone || released.contains(set.setId)))
             plan.snapshotSets.push_back(set.setId);
     }
     return plan;

@@ -133,8 +133,8 @@ bool noteCopies(std::vector<CDataContainer>& containers, const std::vector<KeptS
     return changed;
 }
 
-// What was exposed here is not any more when the machine has been started again, or somebody has unmounted it.
-// `end`: nothing else needs the place that was made for it.
+// What was exposed here is not any more when the machine has been started again, or somebody has unmounted
+// it. `end`: nothing else needs the place that was made for it.
 enum class OldPlaces { stay, end };
 void forgetOldExposures(std::vector<CDataContainer>& containers, OldPlaces places) {
     const std::u16string now = runOfMachine();
@@ -279,8 +279,8 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
     }
     std::size_t changed = plan.unknown.size() + isNews;
     for (CDataContainer& container : repository.containers) {
-        const auto its =
-            std::ranges::find(*state.snapshots, container.getProperty(LM_SNAPSHOTSET_ID), &KeptSnapshots::setId);
+        const auto its = std::ranges::find(*state.snapshots, container.getProperty(LM_SNAPSHOTSET_ID),
+                                           &KeptSnapshots::setId);
         if (its != state.snapshots->end()) changed += verifySourceTargetVols(container, its->volumes);
     }
     for (const std::u16string& id : plan.unknown) repository.find(id)->setProperty(LM_SERVER_OBJECT, {});
@@ -440,7 +440,8 @@ Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec
     const SessionLock conversation(session);
     ServerVersions server(session);
     (void)askServer(server);  // see lpmPerformReconcile
-    if (const Rc rc = registerVersion(session, fileSpec, destination, volumes, component, server); rc.failed())
+    if (const Rc rc = registerVersion(session, fileSpec, destination, volumes, component, server);
+        rc.failed())
         return rc;
     if (const Rc rc = tellServer(server); rc.failed())  // the next reconcile does it
         (void)errorLogWrite(nlMsgTextW(5250, "tellServer()", set, rc, "policy_manager.cpp", __LINE__));
@@ -463,8 +464,8 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
         repository.lsmCreateDataContainer(component ? ofComponents : ofFolders, std::move(pairs));
     CDataContainer files;
     identify(files, session, fileSpec, component);
-    for (const LmProperty id : {LM_BACKUP_OBJNAME, LM_FOLDER, LM_TCPSERVERADDRES, LM_NODENAME, LM_COMPUTER_NAME,
-                                LM_IS_CLUSTER, LM_FILER, LM_NAS_DETAIL, LM_NAS_EXPORT})
+    for (const LmProperty id : {LM_BACKUP_OBJNAME, LM_FOLDER, LM_TCPSERVERADDRES, LM_NODENAME,
+                                LM_COMPUTER_NAME, LM_IS_CLUSTER, LM_FILER, LM_NAS_DETAIL, LM_NAS_EXPORT})
         container.setProperty(id, files.getProperty(id));
     const auto number = [](auto value) { return formatText(u"%d", static_cast<int>(value)); };
     const std::pair<LmProperty, std::u16string> properties[] = {
@@ -599,8 +600,8 @@ Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u
     return commit(repository);
 }
 
-Rc CLocalPolicyManager::lpmSetSnapshotSetImported(const SessionObject& session, std::u16string_view snapshotSet,
-                                                  bool isImported) {
+Rc CLocalPolicyManager::lpmSetSnapshotSetImported(const SessionObject& session,
+                                                  std::u16string_view snapshotSet, bool isImported) {
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
     std::vector<CDataContainer*> meant;

@@ -65,7 +65,8 @@ public:
     Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
     // Whether a set's snapshots have been taken in on this machine; without an id all of the node's.
     // rc::leftOut, and nothing has changed, for one that is given back while somebody looks into it.
-    Rc lpmSetSnapshotSetImported(const SessionObject& session, std::u16string_view snapshotSet, bool isImported);
+    Rc lpmSetSnapshotSetImported(const SessionObject& session, std::u16string_view snapshotSet,
+                                 bool isImported);
     // These versions go, with their snapshots and what the server knows of them.
     Rc lpmDelete(SessionObject& session, const std::vector<std::u16string>& ids);
 

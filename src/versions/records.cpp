@@ -242,7 +242,8 @@ LsmResult CLsmFile::WriteData(const std::vector<LsmTopic>& topics) const {
     Rc rc = file.begin(path_, FileReplacement::Readers::owner);
     if (rc.ok()) rc = file.write(text);
     if (rc.ok()) rc = psFileSync(file.file());
-    // Only now, with the new content safe, the old one leaves its place. A damaged one is nothing to go back to.
+    // Only now, with the new content safe, the old one leaves its place. A damaged one is nothing to go back
+    // to.
     DWORD error = 0;
     if (rc.ok() && isReadable && !now.empty() && isWholeText(now))
         if (!uc_MoveFileEx(path_, path_ + std::u16string(formerContent), MOVEFILE_REPLACE_EXISTING, error))

@@ -56,8 +56,7 @@ private:
         std::vector<KeptVolume> volumes;
         for (const VolumeRecord& one : record.volumes)
             volumes.push_back({u'{' + toUtf16(textOf(snapshotIdOf(record.id, one.volume))) + u'}',
-                               toUtf16(one.volume),
-                               u"\\\\?\\GLOBALROOT\\Device\\" + toUtf16(one.device)});
+                               toUtf16(one.volume), u"\\\\?\\GLOBALROOT\\Device\\" + toUtf16(one.device)});
         return {.setId = toUtf16(record.id),
                 .complete = state == State::whole || state == State::stillMade,
                 .registered = record.keptAs == localVersion,

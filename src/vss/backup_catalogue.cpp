@@ -9,7 +9,9 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
+#include "platform/machine.h"
 #include "platform/system_info.h"
+#include "platform/text/text.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -30,7 +32,8 @@ bool isMeant(const VssQuery& query, const vssCompInfo& component) {
 Rc storedAs(std::u16string_view fsName, const BackupObject& object, VssStoredBackup& backup) {
     if (const Rc rc = vssParseCompGroupName(fsName, object.hl, object.ll, backup.component); rc.failed())
         return rc;
-    const VssGroupInformation information = vssGroupInformationOf(object.attrib).value_or(VssGroupInformation());
+    const VssGroupInformation information =
+        vssGroupInformationOf(object.attrib).value_or(VssGroupInformation());
     backup.component.backupTime = information.backupTime;
     backup.fsName = fsName;
     backup.id = object.record.objId;
@@ -94,8 +97,17 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
     return {};
 }
 
+// Who reads the backups of another machine goes by its name meanwhile.
+std::u16string ownName() {
+    const Machine* const machine = current<Machine>();
+    std::string name;
+    if (!machine || readWholeFile(machine->file("computer-name"), name) != 0) return computerName();
+    return toUtf16(name.substr(0, name.find('\n')));
+}
+
 // The leaders in a group.
-Rc leadersIn(SessionObject& session, std::uint32_t fsID, std::uint64_t group, std::vector<BackupObject>& found) {
+Rc leadersIn(SessionObject& session, std::uint32_t fsID, std::uint64_t group,
+             std::vector<BackupObject>& found) {
     if (const Rc rc = cuBackQryGroups(session, {.fsID = fsID,
                                                 .leader = group,
                                                 .objType = ObjType::groupMember,
@@ -212,8 +224,8 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
         VssRequestor requestor;
         if (requestor.useDocumentsOf(session, one.component.backupTime).failed()) return true;
         one.isElsewhere =
-            StriCmp(one.component.fileSrvName, computerName()) != 0 && !kept.isHere(requestor, one.id);
-        if (one.isElsewhere) return false;  // that computer alone can tell what it still has
+            StriCmp(one.component.fileSrvName, ownName()) != 0 && !kept.isHere(requestor, one.id);
+        if (one.isElsewhere) return false;   // that computer alone can tell what it still has
         if (!kept.has(requestor, one.id)) {  // its version went by the policy, or with its disk
             if (query.node.empty()) (void)GroupRecoveryProcess(session, one.id);
             return true;
@@ -229,7 +241,8 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
     return {};
 }
 
-// A version that older programs have noted is known by its set alone: that goes when no other component needs it.
+// A version that older programs have noted is known by its set alone: that goes when no other component needs
+// it.
 Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> backups) {
     CLocalPolicyManager versions;
     std::map<std::u16string, dsDate> sets;  // of snapshots

@@ -29,8 +29,8 @@ struct VssStoredBackup {
     std::uint64_t id = 0, bytes = 0;
     std::uint32_t result = 0;  // how its files lie at the server: bits of VssGroupInformation
     bool isActive = false;
-    std::u16string token;    // restores it
-    std::u16string shownAt;  // of one that is kept here: where people can look into it now
+    std::u16string token;      // restores it
+    std::u16string shownAt;    // of one that is kept here: where people can look into it now
     bool isElsewhere = false;  // another computer keeps it
 };
 
@@ -41,8 +41,8 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
 Rc vssQueryGroupMembers(SessionObject& session, std::uint32_t fsID, const VssRestoreToken& group,
                         std::vector<VssStoredBackup>& members);
 
-// What comes back with the component that a token means, which is the last one: those above it that nobody can
-// choose by themselves. Of the system's state all that is below it comes behind it.
+// What comes back with the component that a token means, which is the last one: those above it that nobody
+// can choose by themselves. Of the system's state all that is below it comes behind it.
 struct VssRestoredComponent {
     vssCompInfo component;
     std::uint64_t group = 0;

@@ -52,7 +52,7 @@ struct VssBackup::Component {
     std::vector<ComponentGroup> groups;  // one for each destination
     std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
     std::shared_ptr<const std::atomic<std::uint32_t>> result;
-    std::uint32_t request = 0;  // its handle
+    std::uint32_t request = 0;   // its handle
     Component* whole = nullptr;  // that it is a part of
     std::vector<Component*> parts;
     bool isHalf = false;  // a part is missing
@@ -218,8 +218,8 @@ Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
 
 }  // namespace
 
-// Its documents say what the snapshot is called that stays, and of which disk each is a copy: a restore looks for
-// that by the component's name.
+// Its documents say what the snapshot is called that stays, and of which disk each is a copy: a restore looks
+// for that by the component's name.
 Rc VssBackup::Shared::noteSnapshot(const baSpec& request, std::u16string_view componentName) {
     const SnapshotRequest& own = *request.extras.find<SnapshotRequest>();
     const std::lock_guard guard(mutex);
@@ -254,7 +254,8 @@ Rc VssBackup::Shared::close(SessionObject& session, Component& whole) {
     const auto bytesOf = [&](const Component& component) {
         std::uint64_t bytes = 0;
         for (const Component* const one : all)
-            if (!one->figures->empty() && vssHolds(component.info.componentFullPath, one->info.componentFullPath))
+            if (!one->figures->empty() &&
+                vssHolds(component.info.componentFullPath, one->info.componentFullPath))
                 bytes += one->figures->front().bytes;
         return bytes;
     };
@@ -390,11 +391,12 @@ Rc VssBackup::checkGone(const fileSpec_t& fileSpace, const objEnum& files, Compo
 // A group for each destination. The files go to the server's; the one of a snapshot that stays has documents.
 Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own) {
     vssCompInfo& component = one.info;
-    objEnum files{.writerName = component.writerName,
-                  .componentName = component.componentName,
-                  .fileList = isImage(component, destination_) ? std::vector<VssFiledesc>() : component.fileList,
-                  .excludeList = component.excludeFileList,
-                  .sizeOnly = destination_ == BackupDest::local};
+    objEnum files{
+        .writerName = component.writerName,
+        .componentName = component.componentName,
+        .fileList = isImage(component, destination_) ? std::vector<VssFiledesc>() : component.fileList,
+        .excludeList = component.excludeFileList,
+        .sizeOnly = destination_ == BackupDest::local};
     component.backupDest = BackupDest::server;
     if (const Rc rc = checkGone(fileSpace, files, one); rc.failed()) return rc;
     if (!files.sizeOnly) {
@@ -412,8 +414,9 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
     ComponentPolicy first;
     for (const BackupDest destination : {BackupDest::server, BackupDest::local}) {
         if (destination_ != destination && destination_ != BackupDest::both) continue;
-        std::u16string wanted =
-            destination == BackupDest::local && !localClass_.empty() ? localClass_ : session_->options()->backMc;
+        std::u16string wanted = destination == BackupDest::local && !localClass_.empty()
+                                    ? localClass_
+                                    : session_->options()->backMc;
         StrUpr(wanted);
         ComponentPolicy policy;
         if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), wanted,
@@ -519,8 +522,7 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     const VssRequestor::Volumes kind = someMove_ && someStay_ ? VssRequestor::Volumes::mixed
                                        : someMove_            ? VssRequestor::Volumes::transportable
                                                               : VssRequestor::Volumes::stay;
-    if (const Rc rc =
-            requestor.setContextAfterInitForBackup(kind, session_->options()->vssUseSystemProvider);
+    if (const Rc rc = requestor.setContextAfterInitForBackup(kind, session_->options()->vssUseSystemProvider);
         rc.failed())
         return failed(formatText(u"setContextAfterInitForBackup() returned '%d'", rc), rc);
     if (const Rc rc = vssCheckVolumeSupport(requestor, volumes); rc.failed()) return rc;
@@ -546,12 +548,14 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo component, baSpec& request) {
         return rc;
     }
     if (one->whole) one->whole->parts.push_back(one.get());
-    if (one->info.ancestryLevel == 1) vssLogComponentEvent(ComponentEvent::backup,
-                         {one->info.writerName, one->info.componentName, one->info.componentCaption,
-                          destination_ == BackupDest::both    ? u"local + KRV"
-                          : destination_ == BackupDest::local ? u"local"
-                                                              : u"KRV",
-                          std::u16string(vssBackupTypeForReport(one->info.backupType)), isOffloaded_ ? u"transport" : u"none"});
+    if (one->info.ancestryLevel == 1)
+        vssLogComponentEvent(ComponentEvent::backup,
+                             {one->info.writerName, one->info.componentName, one->info.componentCaption,
+                              destination_ == BackupDest::both    ? u"local + KRV"
+                              : destination_ == BackupDest::local ? u"local"
+                                                                  : u"KRV",
+                              std::u16string(vssBackupTypeForReport(one->info.backupType)),
+                              isOffloaded_ ? u"transport" : u"none"});
     ObjEnumRequest& own = request.extras.get<ObjEnumRequest>();
     own.lead = [shared = shared_, writer = one->info.writerName, name = one->info.componentName](
                    const baSpec& spec, fileSpec_t& file) {

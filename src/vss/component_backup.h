@@ -34,8 +34,8 @@ struct ObjEnumRequest;
 
 class VssBackup {
 public:
-    // With a local destination the snapshot stays on this machine as a backup of its own. `localClass` says how
-    // many there are; without it that is BACKMC, as at the server.
+    // With a local destination the snapshot stays on this machine as a backup of its own. `localClass` says
+    // how many there are; without it that is BACKMC, as at the server.
     VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination,
               std::u16string localClass = {});
     ~VssBackup();

@@ -45,8 +45,10 @@ std::u16string storedPathOf(const vssCompInfo& component) {
 constexpr struct {
     std::u16string_view writer;
     std::uint32_t bit;
-} stateWriters[] = {{u"Registry Writer", 0x08},  {u"Cluster Service Writer", 0x10},
-                    {u"Cluster Database", 0x80}, {u"system writer", 0x04},
+} stateWriters[] = {{u"Registry Writer", 0x08},
+                    {u"Cluster Service Writer", 0x10},
+                    {u"Cluster Database", 0x80},
+                    {u"system writer", 0x04},
                     {u"frs writer", 0x40}};
 
 constexpr std::size_t longestDestination = 9, longestType = 19, longestDate = 14;
@@ -184,7 +186,8 @@ void vssSetAncestry(std::vector<vssCompInfo>& components) {
     for (std::size_t i = 0; i < components.size(); ++i) {
         components[i].ancestryLevel = 1;
         for (std::size_t above = i; above-- > 0;) {
-            const std::u16string &holder = components[above].componentFullPath, &path = components[i].componentFullPath;
+            const std::u16string &holder = components[above].componentFullPath,
+                                 &path = components[i].componentFullPath;
             if (holder == path || !vssHolds(holder, path)) continue;  // two databases may have one name
             components[i].ancestryLevel = static_cast<std::uint8_t>(components[above].ancestryLevel + 1);
             break;

@@ -172,9 +172,10 @@ Rc VssRestore::selectComponent(const vssCompInfo& component, const VssTarget& ta
     request.extras.get<GroupRestore>().componentClass |= component.sysStateRestoreBits;
     const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
     const auto failed = [&](const char16_t* text, HRESULT hr) {
-        return vssFailed("vssRequestor::prepareForRestore",
-                         formatText(text, component.componentName, component.componentLogicalPath, vssHrName(hr)),
-                         rc::writersNotPrepared);
+        return vssFailed(
+            "vssRequestor::prepareForRestore",
+            formatText(text, component.componentName, component.componentLogicalPath, vssHrName(hr)),
+            rc::writersNotPrepared);
     };
     GUID writer;
     if (const Rc rc = writerTextToGuid(component.writerId, writer); rc.failed()) return rc;
@@ -182,7 +183,8 @@ Rc VssRestore::selectComponent(const vssCompInfo& component, const VssTarget& ta
     const std::u16string &path = component.componentLogicalPath, &name = component.componentName;
     const bool hasWriter = !(target.flags & VssTarget::flatFiles);
     if (hasWriter) {
-        if (const HRESULT hr = components->SetSelectedForRestoreEx(writer, type, path, name, true); hr != S_OK)
+        if (const HRESULT hr = components->SetSelectedForRestoreEx(writer, type, path, name, true);
+            hr != S_OK)
             return failed(u"SetSelectedForRestore() for component '%s' logical path '%s' returned %s", hr);
         if (const Rc rc = tellWriter(component, writer, target); rc.failed()) return rc;
         (void)requestor_.RegisterWriter(writer, {}, component.writerName, false);
@@ -215,8 +217,8 @@ Rc VssRestore::tellWriter(const vssCompInfo& component, const GUID& writer, cons
     const auto check = [&](HRESULT hr, const char16_t* what) {
         if (hr == S_OK) return Rc();
         return vssFailed("vssRequestor::prepareForRestore",
-                         formatText(u"%s for component '%s' and logical path '%s' returned %s", what, name, path,
-                                    vssHrName(hr)),
+                         formatText(u"%s for component '%s' and logical path '%s' returned %s", what, name,
+                                    path, vssHrName(hr)),
                          rc::writersNotPrepared);
     };
     Rc rc;
@@ -282,8 +284,7 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
     if (token.ids.empty()) return rc::invalidParameter;
     component_ = {};
     if (const Rc rc = vssParseCompGroupName(token.fs, token.hl, token.ll, component_); rc.failed()) return rc;
-    isDrive_ =
-        component_.writerName == writerName::fileSystem && component_.backupDest != BackupDest::local;
+    isDrive_ = component_.writerName == writerName::fileSystem && component_.backupDest != BackupDest::local;
     ServerCorrTable table;
     {
         const SessionLock lock(*session_);
@@ -307,7 +308,8 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
     const bool hasDocuments = rc.ok() && psFileExists(requestor_.getBackupDocPath()) &&
                               psFileExists(requestor_.getWriterDocPath(component_.writerName));
     if (rc.ok() && !hasDocuments) rc = fetchDocuments(token, fileSpace->fsID);
-    if (rc.ok()) rc = requestor_.initializeForRestore(
+    if (rc.ok())
+        rc = requestor_.initializeForRestore(
             date, isFlat_ ? VssRequestor::Writers::getFilesOnly : VssRequestor::Writers::takePart);
     if (rc.ok()) rc = requestor_.readComponent(component_);
     for (VssRestoredComponent& one : above_)
@@ -365,7 +367,8 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
 Rc VssRestore::findAtServer(std::uint64_t& group) {
     std::vector<VssStoredBackup> all;
     const SessionLock lock(*session_);
-    if (const Rc rc = vssQueryBackup(*session_, {.writer = component_.writerName, .inactive = true}, all); rc.failed())
+    if (const Rc rc = vssQueryBackup(*session_, {.writer = component_.writerName, .inactive = true}, all);
+        rc.failed())
         return rc;
     const auto its = std::ranges::find_if(all, [&](const VssStoredBackup& one) {
         return one.component.backupDest == BackupDest::server && one.fsName == backup_.fs &&

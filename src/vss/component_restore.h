@@ -104,7 +104,7 @@ private:
     KeptComponents kept_;
     vssCompInfo component_;
     std::vector<VssRestoredComponent> above_;  // that it can't come back without
-    std::u16string token_;  // that the places were read for
+    std::u16string token_;                     // that the places were read for
     VssRestoreToken backup_;
     std::uint32_t fsID_ = 0;
     std::vector<std::u16string> formerPlaces_, places_;

@@ -25,8 +25,8 @@ Rc unexposeSnapshotForRemoteServer(std::u16string_view server);
 // UTF-16, a line each.
 Rc writeSnapIdsFile(const std::vector<std::u16string>& ids, const std::u16string& path);
 
-// On the other machine: shows the folder at a directory that is new or empty, until it is unexposed. rc::busy while
-// it is seen somewhere, rc::snapshotNotExposed for files that don't tell of a version.
+// On the other machine: shows the folder at a directory that is new or empty, until it is unexposed. rc::busy
+// while it is seen somewhere, rc::snapshotNotExposed for files that don't tell of a version.
 Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view at);
 // rc::notFound when nothing of another machine is seen there.
 Rc unexposeTransportableSnapshot(std::u16string_view at);

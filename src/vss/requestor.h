@@ -154,8 +154,8 @@ public:
     // Whether a writer that takes part is in trouble or still waits: rc::writersBusy when that may be over
     // soon, else rc::writersFailed.
     Rc checkWriterStatus();
-    // How the writer of this name is doing, by which options know it ("EVENTLOG"), or the first one of the state
-    // that a machine starts with. VSS_WS_UNKNOWN where there is none.
+    // How the writer of this name is doing, by which options know it ("EVENTLOG"), or the first one of the
+    // state that a machine starts with. VSS_WS_UNKNOWN where there is none.
     enum class WriterStatusOf : std::uint8_t { bootableState = 1, oneWriter = 2 };
     Rc GatherWriterStatus(std::string_view label, WriterStatusOf which, std::u16string_view name,
                           VSS_WRITER_STATE& state);

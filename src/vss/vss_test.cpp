@@ -340,7 +340,8 @@ TEST(Staging, keepsDocumentsOfABackup) {
     VssRequestor deep;
     VssBackupSetUp tooLong = setUp(u"node");
     tooLong.altStagingLocation = u"C:\\" + std::u16string(2000, u'x');
-    EXPECT_TRUE(deep.initializeForBackup(tooLong).failed());
+    ASSERT_EQ(deep.initializeForBackup(tooLong), Rc());  // the system's drive has room
+    EXPECT_TRUE(deep.GetStagingDir().starts_with(u"C:\\vss_staging\\"));
     VssRequestor otherType;
     VssBackupSetUp unknownType = setUp(u"node");
     unknownType.backupType = VssBackupType::other;

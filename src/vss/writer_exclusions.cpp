@@ -13,7 +13,8 @@ std::vector<SystemExclusions::Exclusion> WriterExclusions::writerExclusions() {
         const std::u16string folder = mxQuotePath(file.path);
         const bool isPattern = file.filespec.find_first_of(u"*?") != npos;
         const std::u16string name = isPattern ? file.filespec : mxQuotePath(file.filespec);
-        exclusions.push_back(file.isFolder() ? Exclusion{folder, true} : Exclusion{folder + u'\\' + name, false});
+        exclusions.push_back(file.isFolder() ? Exclusion{folder, true}
+                                             : Exclusion{folder + u'\\' + name, false});
     }
     return exclusions;
 }

@@ -307,8 +307,9 @@ Rc VssRequestor::GatherWriterStatus(std::string_view label, WriterStatusOf which
     if (its->failure == S_OK) return {};
     const Rc rc = vssLogFailedHR(its->failure, label, "GatherWriterStatus(...pHrResultFailure )");
     (void)errorLogWrite(formatText(
-        u"%s: GetWriterStatus() returns %s failure for writer '%s'. Writer error code: [0x%08lx], rc=%d\n", label,
-        vssWriterStateName(its->state), its->writerName, static_cast<std::uint32_t>(its->failure), rc));
+        u"%s: GetWriterStatus() returns %s failure for writer '%s'. Writer error code: [0x%08lx], rc=%d\n",
+        label, vssWriterStateName(its->state), its->writerName, static_cast<std::uint32_t>(its->failure),
+        rc));
     return rc;
 }
 

@@ -114,8 +114,7 @@ Rc ComponentWalk::walkComponent() {
     if (rc.failed()) former_.clear();  // then all of it is sent
     for (const VssFiledesc& files : component_->asBefore)
         if (fileSpec_t place; placeOf(files, place).ok()) {
-            const std::u16string key =
-                groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view());
+            const std::u16string key = groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view());
             for (auto& [name, former] : former_) former.isSame = former.isSame || isWithin(name, key);
         }
     const Rc walked = walkFiles();
@@ -346,6 +345,7 @@ Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& req
 
 static Rc parsePlace(std::u16string operand, fileSpec_t& place) {
     if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
+    if (operand.size() == 2) operand += u'\\';  // a whole drive
     return parseBackOperand(operand, place);
 }
 

@@ -89,7 +89,8 @@ std::unique_ptr<Mechanism> newReparseBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newSparseBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newHardLinkBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newFileData(DataHandle& object);
-// What a service has written down of its database travels in blocks of its kind. As FileSpec::objType has them.
+// What a service has written down of its database travels in blocks of its kind. As FileSpec::objType has
+// them.
 namespace databaseOf {
 inline constexpr std::uint32_t directory = 0x200, certificates = 0x10000;
 }

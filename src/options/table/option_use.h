@@ -61,9 +61,8 @@ inline constexpr CommandSet between = restoreImage | restore | retrieve | queryB
                                       queryArchive | deleteArchive | deleteBackup | deleteImage;
 inline constexpr CommandSet dated = restoreMachines | restoreImage | restoreWriter | restoreSystemState |
                                     restoreAdObjects | queryAdObjects | restore | queryBackup | queryImage |
-                                    queryLocal |
-                                    queryVmBackup | queryWriterBackup | checkVm | exposeVm | deleteBackup |
-                                    deleteImage | deleteWriterBackup;
+                                    queryLocal | queryVmBackup | queryWriterBackup | checkVm | exposeVm |
+                                    deleteBackup | deleteImage | deleteWriterBackup;
 inline constexpr CommandSet asks = archive | restoreSystemState | restoreAdObjects | deleteArchive |
                                    deleteBackup | deleteFileSpace | deleteImage | deleteVm |
                                    deleteWriterBackup | deleteLocal | expire;

@@ -231,7 +231,8 @@ DWORD GetClusterQuorumResource(HCLUSTER cluster, WCHAR* resource, DWORD* resourc
 DWORD BackupClusterDatabase(HCLUSTER cluster, const WCHAR* networkPath) {
     if (!objectOf<ClusterObject>(cluster)) return ERROR_INVALID_HANDLE;
     if (theCluster().head().get("save").empty()) {
-        lastSaid() = "The cluster's text in the folder 'outside' has no 'save', the command that writes it down.\n";
+        lastSaid() =
+            "The cluster's text in the folder 'outside' has no 'save', the command that writes it down.\n";
         return ERROR_CALL_NOT_IMPLEMENTED;
     }
     return runFor(theCluster().head(), "save", {{"TO", placeOf(networkPath)}});

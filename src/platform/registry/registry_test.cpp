@@ -144,8 +144,8 @@ TEST(Registry, whatCanBeReadOfADamagedFileCounts) {
         EXPECT_EQ(after, damage);
     }
     const std::string key = "key \"HKEY_LOCAL_MACHINE\\\\";
-    ASSERT_EQ(replaceFile(path, "zar registry 1\n" + key + "A\"\n\"v\" = number 1\n" + key + "B\n\"v\" = number 2\n" +
-                                    key + "C\"\n\"v\" = number 3\n\"w\" = te"),
+    ASSERT_EQ(replaceFile(path, "zar registry 1\n" + key + "A\"\n\"v\" = number 1\n" + key +
+                                    "B\n\"v\" = number 2\n" + key + "C\"\n\"v\" = number 3\n\"w\" = te"),
               0u);
     EXPECT_TRUE(registryHas(HKEY_LOCAL_MACHINE, u"A"));
     EXPECT_FALSE(registryHas(HKEY_LOCAL_MACHINE, u"B"));

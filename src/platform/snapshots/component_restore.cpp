@@ -143,17 +143,19 @@ DWORD bringBack(RestoreRecord& record) {
 }
 
 // What keeps the files of a restore from their places.
-std::string inTheWayOf(const std::vector<RestoreRecord::Place>& places, DWORD error) {
+std::string inTheWayOf(const std::vector<RestoreRecord::Place>& places) {
     for (const RestoreRecord::Place& place : places) {
         struct stat facts;
         if (stat(place.path.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) != place.isFolder)
-            return place.path + (place.isFolder ? " is no folder: move it away, and a folder takes its place."
-                                                : " is a folder: move it away, and the file takes its place.");
+            return place.path + (place.isFolder
+                                     ? " is no folder: move it away, and a folder takes its place."
+                                     : " is a folder: move it away, and the file takes its place.");
         for (const MountedFileSystem& mount : mountsOf(place.path))
             if (mount.directory.size() > place.path.size() && isBelow(mount.directory, place.path))
-                return mount.directory + " is a disk of its own: unmount it while what it lies in comes back.";
+                return mount.directory +
+                       " is a disk of its own: unmount it while what it lies in comes back.";
     }
-    return "What is in " + places.front().path + " can't make room: " + std::string(errorText(error)) + ".";
+    return {};
 }
 
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
@@ -275,14 +277,25 @@ DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
 }
 
 DWORD ComponentRestore::begin(const std::stop_token& stop) {
+    const DWORD error = makeRoom(stop);
+    const std::string why = error ? inTheWayOf(record_.places) : "";
+    if (!why.empty()) noticeOnce(why);
+    return error ? error : closeToOthers();
+}
+
+DWORD ComponentRestore::makeRoom(const std::stop_token& stop) {
     if (const DWORD error = locks_.add(record_.places)) return error;
     begun_ = true;
     if (const DWORD error = takeOver()) return error;
     if (const DWORD error = stopUsers(stop)) return error;
-    if (const DWORD error = record_.putAside()) {
-        noticeOnce(inTheWayOf(record_.places, error));
-        return error;
-    }
+    const DWORD error = record_.putAside();
+    if (error && inTheWayOf(record_.places).empty())
+        noticeOnce("What is in " + record_.places.front().path +
+                   " can't make room: " + std::string(errorText(error)) + ".");
+    return error;
+}
+
+DWORD ComponentRestore::closeToOthers() {
     // Who is not root could not enter, either. The system's own folders are others' at any moment.
     const bool isClosed = writer_ && writer_->usage() == WriterUsage::userData && geteuid() == 0;
     if (isClosed) record_.noteModes();

@@ -44,6 +44,8 @@ public:
     Files files() const { return files_; }
 
 private:
+    DWORD makeRoom(const std::stop_token& stop);
+    DWORD closeToOthers();
     DWORD takeOver();
     DWORD stopUsers(const std::stop_token& stop);
     bool isMoved() const;

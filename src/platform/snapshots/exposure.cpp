@@ -59,7 +59,8 @@ DWORD makePlace(const LinuxPath& held, Descriptor& seen, bool& isMade) {
 }
 
 std::u16string placeOfSnapshot(std::u16string_view at, int number) {
-    return std::u16string(at) + (at.ends_with(u'\\') ? u"" : u"\\") + toUtf16("JQT-vol-" + std::to_string(number));
+    return std::u16string(at) + (at.ends_with(u'\\') ? u"" : u"\\") +
+           toUtf16("JQT-vol-" + std::to_string(number));
 }
 
 // The folders of a whole set's snapshots, which exposeSet() has made there.

@@ -59,12 +59,13 @@ VssFiledesc describeWorthless(const std::string& file) {
             toUtf16(file.substr(last)), false};
 }
 
-// "since" names what an incremental backup needs, "differs" what a differential one does; without a word it is
-// all of the component.
+// "since" names what an incremental backup needs, "differs" what a differential one does; without a word it
+// is all of the component.
 std::uint32_t backupTypesOf(const Component& component, const std::string& file) {
     const auto isNeeded = [&](std::string_view word) {
         const std::vector<std::string> needed = component.text.all(word);
-        return needed.empty() || std::ranges::any_of(needed, [&](const auto& one) { return isBelow(file, one); });
+        return needed.empty() ||
+               std::ranges::any_of(needed, [&](const auto& one) { return isBelow(file, one); });
     };
     return 1U | (isNeeded("differs") ? 2U : 0) | (isNeeded("since") ? 4U | 8U : 0);
 }
@@ -78,7 +79,8 @@ VSS_COMPONENTINFO describe(const Component& component) {
     info.caption = toUtf16(component.caption);
     std::vector<VssFiledesc>& files = component.isCopied ? info.databaseFiles : info.files;
     for (std::size_t i = 0; i < component.files.size(); ++i) {
-        const std::string &file = component.files[i], &name = i < component.names.size() ? component.names[i] : file;
+        const std::string &file = component.files[i],
+                          &name = i < component.names.size() ? component.names[i] : file;
         files.push_back(describe(name));
         if (name != file) files.back().alternate = pathMap().toWindows(file);
         files.back().backupTypes = backupTypesOf(component, name);
@@ -323,7 +325,8 @@ public:
         const XmlElement* const component = find(writerId, logicalPath, componentName);
         if (!component) return VSS_E_OBJECT_NOT_FOUND;
         std::erase_if(restored_, [&](const Restored& one) { return one.component == component; });
-        if (selected) restored_.push_back({component, std::string(component->get("writerId")), {}, {}, false});
+        if (selected)
+            restored_.push_back({component, std::string(component->get("writerId")), {}, {}, false});
         return S_OK;
     }
     HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,

@@ -15,7 +15,8 @@
 //     files     /srv/shop/stock             files or folders, as many lines as there are; in a folder also
 //                                           a pattern: /srv/shop/logs/*.log
 //     without   /srv/shop/stock/lock        files that are worth nothing in a backup, or a pattern
-//     since     /srv/shop/stock/logs        of the files those that an incremental backup reads; the others stay
+//     since     /srv/shop/stock/logs        of the files those that an incremental backup reads; the others
+//     stay
 //                                           as the backup before has them
 //     differs   /srv/shop/stock/logs        the same for a differential one
 //     touched   /srv/shop/stock/state       files and folders that its program changes whenever it tries to
@@ -34,8 +35,8 @@
 //     saved     shopctl forget-logs         once after a backup: PARTS are the components that are safe now
 //     stop      shopctl stop                before its files are restored; `start` goes on afterwards
 //     start     shopctl start
-//                                           OPTIONS, MORE, PART and AUTHORITATIVE tell what whoever restores has
-//                                           said: more of the same backup follows, this state counts
+//                                           OPTIONS, MORE, PART and AUTHORITATIVE tell what whoever restores
+//                                           has said: more of the same backup follows, this state counts
 //     moved     shopctl relocate            when they were restored to other places: from FILES to PLACES
 //
 // Commands stand in the text itself: what is listed is never one. They find each value of their component in

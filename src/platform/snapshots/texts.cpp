@@ -402,9 +402,9 @@ static bool isTrusted(const Descriptor& text) {
 }
 
 constexpr std::string_view wordsOfWriters[] = {
-    "writer", "usage", "needs",  "runs", "lies",  "as",    "service", "component", "files", "without", "touched",
-    "list",   "within", "moment", "hold", "copy", "check", "saved",   "stop",      "start", "moved",   "caption",
-    "since",  "differs"};
+    "writer", "usage",   "needs",   "runs",  "lies",   "as",      "service", "component",
+    "files",  "without", "touched", "list",  "within", "moment",  "hold",    "copy",
+    "check",  "saved",   "stop",    "start", "moved",  "caption", "since",   "differs"};
 
 // What nobody reads was meant to be something else, and a database would be without it each night.
 static void tellUnknownWords(Machine& machine, const std::string& path, const std::string& text) {

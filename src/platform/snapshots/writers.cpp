@@ -28,7 +28,9 @@ public:
                               .isCopied = false});
         // Disks without a letter go by their folders.
         for (const MountedFileSystem& mount : mountsOf("")) {
-            const auto isKnown = [&](const Component& drive) { return drive.files.front() == mount.directory; };
+            const auto isKnown = [&](const Component& drive) {
+                return drive.files.front() == mount.directory;
+            };
             if (!mount.directory.empty() && mount.type != "squashfs" &&
                 mount.directory.find_first_of("\\^\n") == mount.directory.npos &&
                 std::ranges::none_of(drives, isKnown) && !deviceMountedAt(mount.directory).empty())

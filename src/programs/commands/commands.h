@@ -50,8 +50,8 @@ CommandFunction backUp, backUpSelected, backUpImage, backUpLocally, backUpMachin
     backUpSystemState, backUpWriter, archiveFiles, makeBackupSet;
 CommandFunction restore, restoreImage, restoreMachine, restoreGroup, restoreSystemState,
     restoreDirectoryObjects, restoreWriter, restoreBackupSet, retrieve, restartRestore, cancelRestore;
-CommandFunction deleteArchive, deleteBackup, deleteImage, deleteLocal, deleteVm, deleteFileSpace, deleteWriterBackup,
-    expire, holdArchive, releaseArchive, activateArchive;
+CommandFunction deleteArchive, deleteBackup, deleteImage, deleteLocal, deleteVm, deleteFileSpace,
+    deleteWriterBackup, expire, holdArchive, releaseArchive, activateArchive;
 CommandFunction check, checkMachines, scanMachines, exposeForeign, exposeMachine, exposeLocal, unexpose,
     grantMachine, grantAccess, revokeAccess, setPassword, deletePassword, traceProcess;
 CommandFunction queryCapacity, queryLocal, queryGroups, queryVmBackup, queryWriterBackup, queryRestores,

@@ -38,8 +38,8 @@ bool hasBackups() {
            KnownStores(homeDirectory()).has(folder);
 }
 
-// The directory as the newest backup of the system state has it, in a folder that is there for `read` alone. None
-// is no failure.
+// The directory as the newest backup of the system state has it, in a folder that is there for `read` alone.
+// None is no failure.
 Rc readCopy(Client& client, Console& console, const CommandLine& line, bool& isThere,
             const std::function<Rc(const std::u16string& exported)>& read) {
     isThere = false;

@@ -152,8 +152,9 @@ Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
 // A writer's component may lie in several folders.
 std::string componentOf(const CDataContainer& version) {
     vssCompInfo component;
-    const bool isComponent = !version.getProperty(LmProperty::LM_COMPONENT_GROUP).empty() &&
-                             vssParseFSName(version.getProperty(LmProperty::LM_BACKUP_OBJNAME), component).ok();
+    const bool isComponent =
+        !version.getProperty(LmProperty::LM_COMPONENT_GROUP).empty() &&
+        vssParseFSName(version.getProperty(LmProperty::LM_BACKUP_OBJNAME), component).ok();
     return isComponent ? titleOf(component.writerName, component.componentName) : std::string();
 }
 
@@ -270,9 +271,9 @@ Rc queryLocal(Client& client, Console& console, const CommandLine& line) {
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
     for (const CDataContainer& version : versions) {
         const std::string component = componentOf(version);
-        console.say(formatNarrow("%7d  %-19s  %s%s%s%s", version.number(), takenAt(version),
-                                 typedPathOf(versionFolder(version)), component.empty() ? "" : "  of " + component,
-                                 isCopied(version), seenAt(version)));
+        console.say(formatNarrow(
+            "%7d  %-19s  %s%s%s%s", version.number(), takenAt(version), typedPathOf(versionFolder(version)),
+            component.empty() ? "" : "  of " + component, isCopied(version), seenAt(version)));
     }
     return {};
 }
@@ -288,11 +289,13 @@ Rc deleteLocal(Client& client, Console& console, const CommandLine& line) {
         const std::u16string folder = isNumber ? u"" : withoutSlash(changedPath(typed));
         const std::size_t before = meant.size();
         for (const CDataContainer& version : versions) {
-            if (isNumber ? version.number() != number : StriCmp(versionFolder(version), folder) != 0) continue;
+            if (isNumber ? version.number() != number : StriCmp(versionFolder(version), folder) != 0)
+                continue;
             // The rest of that backup would be worth nothing.
             if (const std::string component = componentOf(version); !component.empty())
-                return console.refuse(formatNarrow("Version %d is a backup of %s: 'zarc delete writerbackup' removes it.",
-                                                   version.number(), component));
+                return console.refuse(
+                    formatNarrow("Version %d is a backup of %s: 'zarc delete writerbackup' removes it.",
+                                 version.number(), component));
             meant.push_back(version);
         }
         if (meant.size() == before)
@@ -307,8 +310,9 @@ Rc deleteLocal(Client& client, Console& console, const CommandLine& line) {
                                  typedPathOf(versionFolder(version)), takenAt(version)));
     }
     if (!line.options.has(u"NOPROMPT") && !inputIsTerminal())
-        return console.refuse(rc::abortedByUser,
-                              "Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
+        return console.refuse(
+            rc::abortedByUser,
+            "Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
     if (!line.options.has(u"NOPROMPT") && !console.agrees("Delete that for good?"))
         return console.refuse(rc::abortedByUser, "Nothing was deleted.");
     std::shared_ptr<SessionObject> session;
@@ -487,7 +491,8 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
         console.fail("The version of " + typedPathOf(document) +
                      " is seen here already. 'zarc unexpose' ends that.");
     else if (rc == rc::snapshotNotExposed)
-        console.fail(typedPathOf(document) + " and its list of snapshots do not tell of a version. 'zarc expose " +
+        console.fail(typedPathOf(document) +
+                     " and its list of snapshots do not tell of a version. 'zarc expose " +
                      "local' with -node writes both.");
     else if (rc.failed())
         return tellNotExposed(console, rc, rc == rc::alreadyExists ? place : document);

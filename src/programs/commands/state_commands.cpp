@@ -228,7 +228,9 @@ static std::string partsOf(SessionObject& session, const fileSpec_t& leader,
     // What has not changed since is taken over, and as new as the rest.
     const auto disks = std::ranges::find(objects, u"ASR", &SystemStateObject::keyword);
     const bool areNew = disks != objects.end() && disks->begun >= version.begun;
-    return areNew && date < version.begun ? ", new are the disks alone, and the rest is of " + dateToString(date) : "";
+    return areNew && date < version.begun
+               ? ", new are the disks alone, and the rest is of " + dateToString(date)
+               : "";
 }
 
 Rc querySystemState(Client& client, Console& console, const CommandLine& line) {

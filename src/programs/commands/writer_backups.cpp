@@ -151,7 +151,7 @@ void keepNewestReadable(const std::shared_ptr<SessionObject>& session,
     const auto isLost = [&](const VssStoredBackup& one) {
         VssRestore restore(session);
         return one.component.backupDest == BackupDest::local &&
-               (restore.vssReadPlaces(one.token).failed() || !restore.isStillKept());
+               (one.isElsewhere || restore.vssReadPlaces(one.token).failed() || !restore.isStillKept());
     };
     std::vector<VssStoredBackup> newest;
     do {
@@ -561,13 +561,6 @@ static Rc handIn(Console& console, QzcBackupController& controller, VssBackup& b
     return failure.result();
 }
 
-// What runs of each other apart: an image of a drive goes to the server, its files stay here.
-static std::vector<BackupDest> passesOf(std::u16string_view writer, BackupDest destination) {
-    if (writer == writerName::fileSystem && destination == BackupDest::both)
-        return {BackupDest::local, BackupDest::server};
-    return {destination};
-}
-
 static Rc backUpTo(BackupDest destination, VssBackupType type, const std::u16string& writer,
                    const CommandLine& line, Client& client, const std::shared_ptr<SessionObject>& session,
                    Console& console) {
@@ -623,14 +616,14 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     const BackupDest* const destination = destinationIn(console, line.options);
     if (!destination) return rc::invalidParameter;
     endKilledRestores(console);
+    const std::u16string writer = writerNamed(line.operands[0]);
+    if (writer == writerName::fileSystem && *destination != BackupDest::server)
+        return console.refuse(
+            "Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
-    const std::u16string writer = writerNamed(line.operands[0]);
-    FirstFailure failure;
-    for (const BackupDest one : passesOf(writer, *destination))
-        failure.note(backUpTo(one, *type, writer, line, client, session, console));
-    return failure.result();
+    return backUpTo(*destination, *type, writer, line, client, session, console);
 }
 
 }  // namespace zar

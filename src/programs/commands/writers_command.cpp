@@ -18,7 +18,9 @@ namespace zar {
 namespace {
 
 bool isShown(const vssQueryEntry& entry, std::u16string_view wanted) {
-    return wanted.empty() || StriCmp(entry.writerName, wanted) == 0 || StriCmp(entry.sysObjName, wanted) == 0;
+    const bool isDrive = entry.writerName == writerName::fileSystem && StriCmp(wanted, u"drives") == 0;
+    return wanted.empty() || isDrive || StriCmp(entry.writerName, wanted) == 0 ||
+           StriCmp(entry.sysObjName, wanted) == 0;
 }
 
 std::string shownFile(const VssFiledesc& file) {

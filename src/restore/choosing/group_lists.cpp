@@ -84,8 +84,8 @@ public:
         return restObj_.list.rpAdd(entry);
     }
 
-    // All files of a group, and of those in it, unless another one had them. Servers could be made to lead in a
-    // circle.
+    // All files of a group, and of those in it, unless another one had them. Servers could be made to lead in
+    // a circle.
     Rc addFiles(std::uint64_t top, std::u16string_view onlyName = {}) {
         struct Group {
             std::uint64_t leader;

@@ -19,7 +19,8 @@ Rc save(SystemObjectJob& job) {
     lastSaid().clear();
     Rc rc = beginExport(job);
     if (rc.ok()) rc = processClusterDB(clusterBackupPath());
-    if (rc.failed()) job.said += lastSaid().empty() ? "The cluster refuses, and does not say why.\n" : lastSaid();
+    if (rc.failed())
+        job.said += lastSaid().empty() ? "The cluster refuses, and does not say why.\n" : lastSaid();
     return rc;
 }
 

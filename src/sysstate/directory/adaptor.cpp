@@ -153,8 +153,8 @@ Rc ADAdaptor::mapRC(int result, std::string_view call) {
     // Message 5250 names the call: what the directory forbids is seldom the fault of who asks.
     if (result == notAllowedOnNonLeaf || result == notAllowedOnRdn)
         return failedStep(TR_ACTIVEDIR, "ldapMapRC",
-                          formatText(u"%s(): returned LDAP RC %d (%#8.8x). Error description: %s", call, result,
-                                     result, problem_),
+                          formatText(u"%s(): returned LDAP RC %d (%#8.8x). Error description: %s", call,
+                                     result, result, problem_),
                           row->rc);
     if (row != std::end(table)) return row->rc;
     (void)errorLogWrite(nlMsgTextW(5835, result, problem_));
@@ -283,9 +283,9 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
     }
     std::vector<ADSObject> all;
     for (const Tombstone& one : *tombstones_) {
-        const bool fits = !guid.empty() ? one.guid == guid
-                          : isName      ? isSameDN(one.newDN, search) || isBelowDN(one.newDN, search)
-                          : isAssertion ? std::ranges::find(fitting, one.dn) != fitting.end()
+        const bool fits = !guid.empty()    ? one.guid == guid
+                          : isName         ? isSameDN(one.newDN, search) || isBelowDN(one.newDN, search)
+                          : isAssertion    ? std::ranges::find(fitting, one.dn) != fitting.end()
                           : search.empty() ? true
                                            : StrWildMatch(GetDisplayName(one.dn), search, u'*', u'?', true);
         if (fits && !isExcluded(one.newDN, domainDN_) && !one.newDN.empty())

@@ -62,8 +62,8 @@ public:
                const Secret& password = {});
     const std::u16string& domainDN() const { return domainDN_; }
 
-    // The objects that a name, "{its number}", "cn=anna*" or a filter means; of a name those that the scope tells,
-    // and without any text the root alone. Parents first. rc::directoryObjectMissing for none.
+    // The objects that a name, "{its number}", "cn=anna*" or a filter means; of a name those that the scope
+    // tells, and without any text the root alone. Parents first. rc::directoryObjectMissing for none.
     Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found,
                    LdapScope scope = LdapScope::subtree);
     // Deleted ones: all, those of a name with all below it, one by "{its number}", or those that fit

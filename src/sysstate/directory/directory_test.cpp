@@ -49,13 +49,14 @@ TEST(SavedDirectory, isSearchedAsALivingOne) {
     const auto entry = [](std::string dn, std::string_view more) {
         return "dn: " + dn + "\nwhenChanged: 20261223223029.0Z\n" + std::string(more) + "\n";
     };
-    machine.write("saved.ldif", entry("DC=x,DC=y", "objectClass: domain\n") +
-                                    entry("OU=Sales,DC=x,DC=y", "ou: Sales\nname: Sales\n") +
-                                    entry("CN=Anna,OU=Sales,DC=x,DC=y",
-                                          "cn: Anna\nname: Anna\nobjectClass: top\nobjectClass: user\nlogonCount: 12\n"
-                                          "objectGUID:: HkzEcF0xOkOzUujbQWMz5g==\n") +
-                                    entry("CN=Old (1),CN=Anna,OU=Sales,DC=x,DC=y", "cn: Old (1)\n") +
-                                    entry("CN=RID,CN=System,DC=x,DC=y", "cn: RID\n"));
+    machine.write("saved.ldif",
+                  entry("DC=x,DC=y", "objectClass: domain\n") +
+                      entry("OU=Sales,DC=x,DC=y", "ou: Sales\nname: Sales\n") +
+                      entry("CN=Anna,OU=Sales,DC=x,DC=y",
+                            "cn: Anna\nname: Anna\nobjectClass: top\nobjectClass: user\nlogonCount: 12\n"
+                            "objectGUID:: HkzEcF0xOkOzUujbQWMz5g==\n") +
+                      entry("CN=Old (1),CN=Anna,OU=Sales,DC=x,DC=y", "cn: Old (1)\n") +
+                      entry("CN=RID,CN=System,DC=x,DC=y", "cn: RID\n"));
     SavedDirectory copy;
     ASSERT_EQ(copy.read(u"C:\\saved.ldif"), Rc());
     const auto find = [&](std::u16string_view search, LdapScope scope = LdapScope::subtree) {

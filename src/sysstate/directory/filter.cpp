@@ -56,7 +56,8 @@ bool DirectoryFilter::take(std::string_view& text, Node& node) {
     text.remove_prefix(1);
     while (text.starts_with('('))
         if (!take(text, node.below.emplace_back())) return false;
-    if (!text.starts_with(')') || node.below.empty() || (node.kind == '!' && node.below.size() > 1)) return false;
+    if (!text.starts_with(')') || node.below.empty() || (node.kind == '!' && node.below.size() > 1))
+        return false;
     text.remove_prefix(1);
     return true;
 }

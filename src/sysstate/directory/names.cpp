@@ -73,10 +73,11 @@ bool isBelowDN(std::u16string_view dn, std::u16string_view base) {
 }
 
 bool isExcluded(std::u16string_view dn, std::u16string_view domain) {
-    return std::ranges::any_of(std::array{u"CN=System,", u"OU=Domain Controllers,"}, [&](const char16_t* own) {
-        const std::u16string name = own + std::u16string(domain);
-        return isSameDN(dn, name) || isBelowDN(dn, name);
-    });
+    return std::ranges::any_of(std::array{u"CN=System,", u"OU=Domain Controllers,"},
+                               [&](const char16_t* own) {
+                                   const std::u16string name = own + std::u16string(domain);
+                                   return isSameDN(dn, name) || isBelowDN(dn, name);
+                               });
 }
 
 // As people type it: only "*" means something.

@@ -31,7 +31,7 @@ bool isExcluded(std::u16string_view dn, std::u16string_view domain);
 
 // What people name objects by: a name, with what is in it; "{number}", "cn=anna*" or "(&(a=b)(c=d))".
 struct DirectorySearch {
-    std::u16string dn;   // else
+    std::u16string dn;  // else
     std::string filter;
 };
 Rc readSearch(std::u16string_view text, DirectorySearch& search);

@@ -24,7 +24,8 @@ Rc readExported(const std::u16string& folder, SavedDirectory& copy) {
     if (!psFileExists(text)) {
         std::vector<FoundEntry> databases;
         Rc rc;
-        const std::u16string older = folder + u"\\database", all = folder.substr(0, folder.find(u"\\velk.sys\\"));
+        const std::u16string older = folder + u"\\database",
+                             all = folder.substr(0, folder.find(u"\\velk.sys\\"));
         if (psFileExists(older))
             rc = psFileEnumEntries(databases, older, u"*", Subdirectories::yes, EntryKinds::files);
         else  // it lies in its own place

@@ -35,8 +35,8 @@ Rc readExported(const std::u16string& folder, SavedDirectory& copy);
 // What the directory forgets of a deleted object is gone.
 Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const DirectoryNews& news);
 
-// Objects with all their attributes: those of an exported directory, or without one those that were deleted from
-// the domain. What is meant: see ADAdaptor.
+// Objects with all their attributes: those of an exported directory, or without one those that were deleted
+// from the domain. What is meant: see ADAdaptor.
 Rc adEnumerateObjects(std::u16string_view search, const std::optional<std::u16string>& exported,
                       std::vector<ADSObject>& found);
 

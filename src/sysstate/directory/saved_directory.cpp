@@ -92,7 +92,8 @@ Rc SavedDirectory::read(std::u16string_view file) {
     }
     if (const Rc rc = take(); rc.failed()) return rc;
     for (const LdapEntry& entry : entries_) byName_[keyOf(toUtf16(entry.dn))] = &entry;
-    const auto root = std::ranges::min_element(entries_, {}, [](const LdapEntry& one) { return one.dn.size(); });
+    const auto root =
+        std::ranges::min_element(entries_, {}, [](const LdapEntry& one) { return one.dn.size(); });
     domainDN_ = root == entries_.end() ? u"" : toUtf16(root->dn);
     return {};
 }
