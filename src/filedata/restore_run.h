@@ -64,8 +64,8 @@ public:
     std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib,
                                              const std::function<bool(const std::u16string&)>& isAlike);
 
-    // Another name that the file with this mark of names still has, in the folder of `name`: only this one was
-    // deleted.
+    // Another name that the file with this mark of names still has, in the folder of `name`: only this one
+    // was deleted.
     std::optional<std::u16string> standingName(std::u16string_view name, std::uint64_t mark);
 
     // Held while a name joins the file of another one: else a third could join the file that it leaves.

@@ -149,8 +149,8 @@ Rc optDomNodeCallback(OptionValue& value) {
     if (const Rc rc = optReadWord(value.text, node); rc.failed()) return rc;
     if (node.empty() || node.size() > longestName) return rc::optionInvalid;
     std::vector<std::u16string>& nodes = value.options().domNodes;
-    const bool isKnown =
-        std::ranges::any_of(nodes, [&](const std::u16string& known) { return strStrCmpFS(known, node) == 0; });
+    const bool isKnown = std::ranges::any_of(
+        nodes, [&](const std::u16string& known) { return strStrCmpFS(known, node) == 0; });
     if (isKnown)
         ZAR_TRACE(TR_CONFIG, "optDomNodeCallback: duplicate DOMNODE option '%s'\n", node);
     else

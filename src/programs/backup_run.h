@@ -34,9 +34,9 @@ struct BackupCommand {
     RunKind kind;
     std::function<void(baSpec& request)> choose = {};  // what else the command says of each request
     std::function<Rc(const std::shared_ptr<SessionObject>&)> prepare = {};  // before the walk
-    bool statistics = true;             // about the objects that went to the server
-    std::vector<baSpec> requests = {};  // in place of the line's operands
-    std::uint32_t* archived = nullptr;  // gets their number
+    bool statistics = true;                        // about the objects that went to the server
+    std::vector<baSpec> requests = {};             // in place of the line's operands
+    std::uint32_t* archived = nullptr;             // gets their number
     std::vector<std::u16string>* saved = nullptr;  // the operands of which nothing has failed
 };
 // What "C:\\docs\\*", or another name, means as an operand.

@@ -43,7 +43,8 @@ CommandLine::Setting splitOption(std::string_view argument) {
 // What was typed is one value, also with blanks in it; a file of options would have quotes there.
 std::u16string inQuotes(const std::u16string& value) {
     constexpr std::u16string_view quotes = u"\"'";
-    const bool isQuoted = value.size() > 1 && quotes.find(value.front()) != quotes.npos && value.back() == value.front();
+    const bool isQuoted =
+        value.size() > 1 && quotes.find(value.front()) != quotes.npos && value.back() == value.front();
     if (isQuoted || value.find_first_of(u" \"'") == value.npos) return value;
     const char16_t quote = value.find(u'"') == value.npos ? u'"' : u'\'';
     return quote + value + quote;

@@ -225,9 +225,9 @@ void RunOutput::tellReopen(const QzcTaskletMsgReopen& news) {
     const std::int32_t minutes = optGetCurrentOptions()->commRestartDuration;
     if (news.subKind == QzcTaskletMsgReopen::begins && lostSessions_++ == 0)
         console_.say("The connection to the server is lost; trying again " +
-                     (minutes == withoutEnd
-                          ? "until it answers."
-                          : formatNarrow("for %d minutes at most (COMMRESTARTDURATION).", minutes)));
+                     (minutes == withoutEnd ? "until it answers."
+                                            : formatNarrow("for %d minute%s at most (COMMRESTARTDURATION).",
+                                                           minutes, minutes == 1 ? "" : "s")));
     if (news.subKind == QzcTaskletMsgReopen::tells && detail_ != Detail::quiet)
         console_.progress("The server is called again in " + toUtf8(news.reason));
     if (news.subKind == QzcTaskletMsgReopen::waits) console_.say("The server asked to be called anew.");

@@ -276,7 +276,7 @@ void SignOnPrompts::information(SessionObject& session, const SessionInformation
     if (known.fromNode != known.authorizingNode) line("Backups of node:", known.fromNode);
     line("Asks for files of:", known.queryOwner);
     line("Administers there:", known.authority);
-    line("Last time before:", known.lastAccess);
+    if (!session.attr.lastAccess.isZero()) line("Last time before:", known.lastAccess);
     line("May delete backups:", known.backupDelete);
     line("May delete archives:", known.archiveDelete);
     line("Archives kept for sure:", known.retentionProtection);

@@ -14,9 +14,8 @@ void optChooseStore(clientOptions& options) {
     const bool isFolder = typed(OptionId::storage) && !typed(OptionId::tcpServerAddress);
     if (isFolder) options.tcpServerAddress.clear();
     // These ways lead to a server on this computer, which needs no address.
-    const bool isHere =
-        (options.commMethod == CommMethod::sharedMem && setBy(OptionId::shmPort) != 0) ||
-        (options.commMethod == CommMethod::namedPipes && setBy(OptionId::namedPipeName) != 0);
+    const bool isHere = (options.commMethod == CommMethod::sharedMem && setBy(OptionId::shmPort) != 0) ||
+                        (options.commMethod == CommMethod::namedPipes && setBy(OptionId::namedPipeName) != 0);
     if (isHere && !isFolder && options.tcpServerAddress.empty()) options.tcpServerAddress = u"localhost";
     if (options.tcpServerAddress.empty()) {
         options.commMethod = CommMethod::tsMem;

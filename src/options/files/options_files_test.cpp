@@ -133,7 +133,8 @@ TEST_F(OptionsFiles, theServersStanzaIsRead) {
 }
 
 TEST_F(OptionsFiles, linesOfAListAreReadInParts) {
-    const std::vector<std::u16string> texts = {u"* mine", u"TCPPORT  1600", u"", u"NONSENSE", u"VMLIST  a   b"};
+    const std::vector<std::u16string> texts = {u"* mine", u"TCPPORT  1600", u"", u"NONSENSE",
+                                               u"VMLIST  a   b"};
     OptionLines lines{texts};
     EXPECT_EQ(optReadOptionLines(input_, lines), rc::optionInvalid);
     EXPECT_EQ(input_.error.lineNumber, 4u);
@@ -141,8 +142,9 @@ TEST_F(OptionsFiles, linesOfAListAreReadInParts) {
     EXPECT_EQ(optReadOptionLines(input_, lines), rc::success);  // goes on behind it
     EXPECT_EQ(options_.vmList, u"a b");
 
-    const std::vector<std::u16string> servers = {u"DEFAULTSERVER two", u"SERVERNAME one", u"TCPPORT 1601",
-                                                 u"SERVERNAME two",    u"TCPPORT 1602",   u"SERVERNAME three"};
+    const std::vector<std::u16string> servers = {u"DEFAULTSERVER two", u"SERVERNAME one",
+                                                 u"TCPPORT 1601",      u"SERVERNAME two",
+                                                 u"TCPPORT 1602",      u"SERVERNAME three"};
     const auto read = [&](const std::vector<std::u16string>& list) {
         OptionLines all{list};
         return optReadOptionLines(input_, all, KeepSource::no, Stanzas::chosen);

@@ -21,15 +21,15 @@ namespace {
 // What may stand before the first stanza. The first ones may do so in a list of lines, too.
 constexpr std::size_t globalInLists = 20;
 constexpr OptionId global[] = {
-    OptionId::defaultServer,         OptionId::migrateServer,          OptionId::checkThresholds,
-    OptionId::reconcileInterval,     OptionId::candidatesInterval,     OptionId::maxThresholdProc,
-    OptionId::maxReconcileProc,      OptionId::minRecallDaemons,       OptionId::maxRecallDaemons,
-    OptionId::migFileExpiration,     OptionId::minMigFileSize,         OptionId::maxMigrators,
-    OptionId::maxCandProcs,          OptionId::overlapRecall,          OptionId::checkForOrphans,
-    OptionId::hsmDistributedRecall,  OptionId::kernelMessages,         OptionId::hsmMaxRecallTapeDrives,
-    OptionId::hsmMigZeroBlockFiles,  OptionId::afmSkipUncachedFiles,   OptionId::replTcpServerAddress,
-    OptionId::replTcpPort,           OptionId::replServerName,         OptionId::replServerGuid,
-    OptionId::hsmBackendMode,        OptionId::replSslPort,            OptionId::hsmExclusiveBreakTime,
+    OptionId::defaultServer,         OptionId::migrateServer,        OptionId::checkThresholds,
+    OptionId::reconcileInterval,     OptionId::candidatesInterval,   OptionId::maxThresholdProc,
+    OptionId::maxReconcileProc,      OptionId::minRecallDaemons,     OptionId::maxRecallDaemons,
+    OptionId::migFileExpiration,     OptionId::minMigFileSize,       OptionId::maxMigrators,
+    OptionId::maxCandProcs,          OptionId::overlapRecall,        OptionId::checkForOrphans,
+    OptionId::hsmDistributedRecall,  OptionId::kernelMessages,       OptionId::hsmMaxRecallTapeDrives,
+    OptionId::hsmMigZeroBlockFiles,  OptionId::afmSkipUncachedFiles, OptionId::replTcpServerAddress,
+    OptionId::replTcpPort,           OptionId::replServerName,       OptionId::replServerGuid,
+    OptionId::hsmBackendMode,        OptionId::replSslPort,          OptionId::hsmExclusiveBreakTime,
     OptionId::hsmExclusiveWriteSize,
 };
 

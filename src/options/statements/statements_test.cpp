@@ -385,7 +385,8 @@ TEST_F(Statements, areTypedAgainWithAllTheirWords) {
         {u"INCLUDE.SIZE *.iso BIG SIZE=10M", IeMode::include, IeKind::size, "/.../*.iso BIG SIZE=10M"},
         {u"EXCLUDE.VMDISK web \"Hard Disk 2\"", IeMode::exclude, IeKind::vmDisk, "web \"Hard Disk 2\""},
         {u"INCLUDE.VMSNAPSHOTATTEMPTS web 2 1", IeMode::include, IeKind::snapshotRetry, "web 2 1"},
-        {u"EXCLUDE.DEDUP *.zip IEOBJTYPE=IMAGE", IeMode::exclude, IeKind::dedup, "/.../*.zip IEOBJTYPE=IMAGE"},
+        {u"EXCLUDE.DEDUP *.zip IEOBJTYPE=IMAGE", IeMode::exclude, IeKind::dedup,
+         "/.../*.zip IEOBJTYPE=IMAGE"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(optSetOptionText(input_, c.line, optionSource::file), rc::success) << toUtf8(c.line);

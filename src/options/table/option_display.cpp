@@ -258,7 +258,8 @@ std::u16string typedMethod(CommMethod method) {
 }
 
 std::u16string typedWait(std::uint32_t milliseconds) {
-    return milliseconds % 1000 == 0 ? plainNumber(milliseconds / 1000) + u's' : plainNumber(milliseconds) + u"ms";
+    return milliseconds % 1000 == 0 ? plainNumber(milliseconds / 1000) + u's'
+                                    : plainNumber(milliseconds) + u"ms";
 }
 
 // Whether a text with blanks needs quotes to be read as one.
@@ -323,9 +324,11 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
         case replTcpServerAddress:
             return shownServers(options, [](const ReplServer& server) { return server.address; });
         case replTcpPort:
-            return shownServers(options, [](const ReplServer& server) { return plainNumber(server.tcpPort); });
+            return shownServers(options,
+                                [](const ReplServer& server) { return plainNumber(server.tcpPort); });
         case replSslPort:
-            return shownServers(options, [](const ReplServer& server) { return plainNumber(server.sslPort); });
+            return shownServers(options,
+                                [](const ReplServer& server) { return plainNumber(server.sslPort); });
         case replServerGuid:
             return shownServers(options, [](const ReplServer& server) { return server.guid; });
         case myReplicationServer:

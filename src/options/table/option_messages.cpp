@@ -40,7 +40,8 @@ constexpr MessageOfCode whole[] = {
 // These name the file.
 constexpr MessageOfCode ofFile[] = {{401, 990}, {406, 1035}, {4322, 2191}};
 // These explain the line that was shown.
-constexpr MessageOfCode ofLine[] = {{400, 1038}, {402, 1043}, {407, 26300}, {408, 1219}, {410, 1037}, {420, 297}};
+constexpr MessageOfCode ofLine[] = {{400, 1038}, {402, 1043}, {407, 26300},
+                                    {408, 1219}, {410, 1037}, {420, 297}};
 
 template <std::size_t size>
 const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
@@ -79,16 +80,20 @@ constexpr std::pair<OptionId, std::string_view> valuesOfOwnKind[] = {
     {OptionId::numberFormat, "is a number from 1 to 6"},
     {OptionId::errorLogRetention, "is a number of days or n; with 7,s older lines go to zarerlog.pru"},
     {OptionId::schedLogRetention, "is a number of days or n; with 7,s older lines go to zarsched.pru"},
-    {OptionId::excludeDedup, "is a pattern; IEOBJTYPE=FILE, IMAGE, SYSTEMSTATE, SYSTEMOBJECT or ASR may follow"},
-    {OptionId::includeDedup, "is a pattern; IEOBJTYPE=FILE, IMAGE, SYSTEMSTATE, SYSTEMOBJECT or ASR may follow"},
+    {OptionId::excludeDedup,
+     "is a pattern; IEOBJTYPE=FILE, IMAGE, SYSTEMSTATE, SYSTEMOBJECT or ASR may follow"},
+    {OptionId::includeDedup,
+     "is a pattern; IEOBJTYPE=FILE, IMAGE, SYSTEMSTATE, SYSTEMOBJECT or ASR may follow"},
     {OptionId::excludeSystemService, "is the name of one service, and never ALL"},
     {OptionId::includeFsNas, "is a file space; a class and TOC=YES, NO or PREFERRED may follow"},
     {OptionId::includeImage,
-     "is a folder; a class and options may follow, of which DYNAMICIMAGE can be NO alone: /home DYNAMICIMAGE=NO"},
+     "is a folder; a class and options may follow, of which DYNAMICIMAGE can be NO alone: /home "
+     "DYNAMICIMAGE=NO"},
     {OptionId::includeVapp, "is three names with :: between them: SITE::SHOP::WEB"},
     {OptionId::includeVmKrvVss, "is a machine's name; OPTIONS=KEEPSQLLOG may follow"},
     {OptionId::includeVmSnapshotAttempts,
-     "is a machine's name, and how often a snapshot is tried with its programs standing still, and without: up "
+     "is a machine's name, and how often a snapshot is tried with its programs standing still, and without: "
+     "up "
      "to 10 times each, and not 0 both: web 2 1"},
     {OptionId::includeFs, "is a folder with options behind it: /home SNAPSHOTPROVIDERFS=VSS"},
     {OptionId::includeSize, "is a pattern, a management class and a size: /.../* BIG SIZE=10M"},

@@ -56,8 +56,8 @@ CommandFunction check, checkMachines, scanMachines, exposeForeign, exposeMachine
     grantMachine, grantAccess, revokeAccess, setPassword, deletePassword, traceProcess;
 CommandFunction queryCapacity, queryLocal, queryGroups, queryVmBackup, queryWriterBackup, queryRestores,
     queryBackup, queryImage, queryArchive, queryFileSpaces, querySession, queryOptions, queryDirectoryObjects,
-    querySystemState, queryWriters, queryInclExcl, queryClasses, queryBackupSet, queryAccess, queryMachines, queryCache,
-    queryCluster, queryPlugins, queryRunning;
+    querySystemState, queryWriters, queryInclExcl, queryClasses, queryBackupSet, queryAccess, queryMachines,
+    queryCache, queryCluster, queryPlugins, queryRunning;
 
 CommandFunction asksForAgent;        // in place of what only another machine can do, when none was named
 CommandFunction showAgents;          // those that this client has used, and what they do now

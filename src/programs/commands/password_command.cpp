@@ -27,12 +27,9 @@ struct OtherSystem {
     std::u16string_view type;
     StoredKind kind;
 };
-constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
-                                        {u"FILER", StoredKind::filer},
-                                        {u"SVM", StoredKind::storageVm},
-                                        {u"GUEST", StoredKind::vmGuest},
-                                        {u"DOMAIN", StoredKind::domain},
-                                        {u"VM", StoredKind::vmManager}};
+constexpr OtherSystem otherSystems[] = {
+    {u"QUENBY", StoredKind::snapshotServer}, {u"FILER", StoredKind::filer},   {u"SVM", StoredKind::storageVm},
+    {u"GUEST", StoredKind::vmGuest},         {u"DOMAIN", StoredKind::domain}, {u"VM", StoredKind::vmManager}};
 
 const OtherSystem* systemOf(const CommandLine& line) {
     const std::u16string type = toUtf16(line.options.value(u"TYPE"));
@@ -58,7 +55,8 @@ Rc setOwnPassword(Client& client, Console& console) {
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
     const std::string name = toUtf8(session->attr.names.authorizingNode());
-    const std::optional<Secret> typed = console.askNewSecret("New password of " + name + ":", longestPassword);
+    const std::optional<Secret> typed =
+        console.askNewSecret("New password of " + name + ":", longestPassword);
     if (!typed && !console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
     if (!typed) return rc::abortedByUser;
     Rc rc = pswdFGetPassword(*session);  // the old one, as it is stored

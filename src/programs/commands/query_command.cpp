@@ -241,8 +241,9 @@ std::vector<std::string> linesOf(const clientOptions& options, const OptionRow& 
         if (name.field->number(options) == name.reading.minimum) lines.push_back(toUtf8(name.name));
     } else {
         const std::u16string value = optTypedValue(options, name.id);
-        const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
-        if (!value.empty() && !isPipe) lines.push_back(line(typedPathOf(value)));
+        const bool isPipe = value.starts_with(u"\\\\.\\");  // which nobody serves unless it was named
+        const bool isSet = options.setBy[static_cast<std::size_t>(name.id)] != 0;
+        if (!value.empty() && (!isPipe || isSet)) lines.push_back(line(typedPathOf(value)));
     }
     return lines;
 }
@@ -257,7 +258,7 @@ Options optionsOfSession(Client& client, Console& console) {
     std::shared_ptr<SessionObject> session;
     if (!canAsk) return options;
     if (client.openSession(session).ok()) return session->options();
-    console.say("So what the server adds to the options is missing here.");
+    console.say("The server could not be asked: what it adds to the options is missing here.");
     return options;
 }
 
@@ -300,7 +301,8 @@ Rc queryOptions(Client& client, Console& console, const CommandLine& line) {
     }
     const Options inForce = optionsOfSession(client, console);
     for (const OptionRow* const name : named) {
-        const std::vector<std::string> lines = linesOf(*own, *name), added = linesOfServer(*own, *inForce, *name);
+        const std::vector<std::string> lines = linesOf(*own, *name),
+                                       added = linesOfServer(*own, *inForce, *name);
         sayAll(console, lines);
         if (lines.empty() && added.empty()) console.say(toUtf8(name->name) + " is not set.");
         if (!added.empty()) console.say(fromServer);

@@ -156,7 +156,7 @@ private:
                     storedPath(*session_, console_, *server_, *table_, typed, everything);
                 const bool isThere =
                     find(*session_, *server_, path, everything, last).ok() &&
-                    (!isPattern(last.spec) || fitsSomething(*session_, last.spec, everything));
+                    (!isPattern(last.itself) || fitsSomething(*session_, last.itself, everything));
                 return isThere ? last.stored : Stored::nothing;
             };
             if (const Rc rc =

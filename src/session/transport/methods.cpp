@@ -91,7 +91,8 @@ Rc AcceptorObj::acceptorInit(const clientOptions& options, CommMethod method) {
     ListenInfo listen =
         ListenInfo::inProcess(info.method == CommMethod::namedPipes ? info.namedPipe : info.listenerName);
     listen.method = info.method;
-    listen.port = info.method == CommMethod::sharedMem ? static_cast<std::uint16_t>(info.shmPort) : info.tcp.port;
+    listen.port =
+        info.method == CommMethod::sharedMem ? static_cast<std::uint16_t>(info.shmPort) : info.tcp.port;
     return acceptorInit(listen);
 }
 

@@ -48,8 +48,8 @@ public:
 
     Rc read(std::span<std::uint8_t> room) override;
     Rc write(ByteView bytes) override;
-    // Answers rc::writePending when the other end has yet to take some of it. The bytes stay as they are until
-    // the next call that writes, flushes or closes, which waits for that and has its failure.
+    // Answers rc::writePending when the other end has yet to take some of it. The bytes stay as they are
+    // until the next call that writes, flushes or closes, which waits for that and has its failure.
     Rc writeAsync(ByteView bytes);
     Rc flush() override;
     void abort() override { aborted_.request_stop(); }

@@ -225,6 +225,7 @@ ServerFunctions servedFunctions() {
             version5_4,
             version5_5,
             streamMarkers,
+            version6_1,
             version6_2,
             version6_3,
             version6_3_3,

@@ -79,10 +79,10 @@ bool splitRemainder(std::u16string_view remainder, std::size_t longest, fileSpec
 }
 
 // A directory stands for all that is in it, and "*.*" for "*" where each name has a dot, written or not.
-void settleWildcards(fileSpec_t& spec) {
+void settleWildcards(fileSpec_t& spec, bool dotsCount = testFlag(TEST_CASESENSITIVE)) {
     std::u16string name = spec.ll.str();
     if (name == u"\\") name = u"\\*";
-    if (const std::size_t at = testFlag(TEST_CASESENSITIVE) ? npos : name.find(u"*.*", 1);
+    if (const std::size_t at = dotsCount ? npos : name.find(u"*.*", 1);
         at != npos && name.find_first_not_of(u'*', at + 2) == npos)
         name.resize(at + 1);
     spec.ll = name;
@@ -271,7 +271,7 @@ Rc ParseTqkOperand(std::u16string_view operand, fileSpec_t& spec) {
     spec = {};
     spec.fs = u"TARROCK";
     if (!splitRemainder(operand, longestRestoreName, spec)) return rc::nameTooLong;
-    settleWildcards(spec);
+    settleWildcards(spec, false);
     return rc::success;
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/codes.h"
+#include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
 #include "system/machine/test_network.h"
@@ -33,8 +34,8 @@ TEST(Operands, nameWhatIsBackedUp) {
         {u"C:\\..\\..\\x", "\\\\pc1\\c$ |  | \\x", {}},
         {u"\\\\pc1\\c$\\..\\..\\x", "\\\\pc1\\c$ |  | \\x", {}},
         {u"C:\\a\\\\b", "\\\\pc1\\c$ | \\a | \\b", {}},
-        {u"C:\\a\\*.*", "\\\\pc1\\c$ | \\a | \\*", {}},
-        {u"C:\\a\\x*.*", "\\\\pc1\\c$ | \\a | \\x*", {}},
+        {u"C:\\a\\*.*", "\\\\pc1\\c$ | \\a | \\*.*", {}},  // with a dot: "Makefile" is none of them
+        {u"C:\\a\\x*.*", "\\\\pc1\\c$ | \\a | \\x*.*", {}},
         {u"C:\\a\\*.*x", "\\\\pc1\\c$ | \\a | \\*.*x", {}},
         {u"docs\\a.txt", "\\\\pc1\\c$ | \\work\\docs | \\a.txt", {}},
         {u"..\\*", "\\\\pc1\\c$ |  | \\*", {}},
@@ -49,6 +50,10 @@ TEST(Operands, nameWhatIsBackedUp) {
         EXPECT_EQ(c.rc.ok() ? describe(spec) : "", c.parsed) << toUtf8(c.typed);
     }
     fileSpec_t spec;
+    setTestFlag(TEST_CASESENSITIVE, false);  // on Windows each name has one
+    EXPECT_EQ(parseBackOperand(u"C:\\a\\x*.*", spec, OperandParsing::lite), rc::success);
+    EXPECT_EQ(spec.ll, u"\\x*");
+    setTestFlag(TEST_CASESENSITIVE, true);
     EXPECT_EQ(parseBackOperand(u"C:\\work\\", spec), rc::success);
     EXPECT_EQ(spec.space->fsBasicType, 27u);
     EXPECT_EQ(spec.driveLetter, u'C');
