@@ -104,7 +104,9 @@ protected:
             verb::Data small;
             verb::EndObjectNoQueryRestore end;
             if (verb.read(end).ok()) return Rc(end.abortReasonCode);
-            if (verb.read(object).ok())
+            if (verb.read(object).ok() && object.objType == ObjType::filespace)
+                content = nullptr;  // goes ahead of its objects, and has no data
+            else if (verb.read(object).ok())
                 content = &found[object.ll.text(TextRules().with(Unicode::byMarker))];
             else if (verb.read(data).ok())
                 content->append(data.data.begin(), data.data.end());
@@ -287,7 +289,7 @@ TEST_F(BackupSets, stillNameWhatCanNotBeReadAnyMore) {
     }
     ASSERT_TRUE(damage != 0 && end != 0);
 
-    const auto contents = [&] {
+    const auto contents = [&](Rc ending) {
         std::ofstream(LinuxPath(u"C:\\read.set").c_str(), std::ios::binary) << bytes;
         std::set<std::u16string> names;
         SetVolumes volumes{.name = u"C:\\read.set"};
@@ -299,17 +301,17 @@ TEST_F(BackupSets, stillNameWhatCanNotBeReadAnyMore) {
         Rc rc;
         while ((rc = cuGetObjectSetTocResp(answers, *reader, entry)).ok() || rc == rc::attributesUnreadable)
             EXPECT_TRUE(names.insert(entry.object.hl + entry.object.ll).second) << toUtf8(entry.object.ll);
-        EXPECT_EQ(rc, rc::finished);
+        EXPECT_EQ(rc, ending);
         return names;
     };
-    const std::set<std::u16string> whole = contents();
+    const std::set<std::u16string> whole = contents(rc::finished);
     EXPECT_EQ(whole.size(), contents_.size() + 1);
     bytes[damage] ^= 1;
-    EXPECT_EQ(contents().size(), whole.size() - 1);
+    EXPECT_EQ(contents(rc::crcMismatch).size(), whole.size() - 1) << "and it is told";
     bytes.insert(end, table);
-    EXPECT_EQ(contents(), whole);
+    EXPECT_EQ(contents(rc::crcMismatch), whole);
     bytes[damage] ^= 1;
-    EXPECT_EQ(contents(), whole);
+    EXPECT_EQ(contents(rc::finished), whole);
 }
 
 TEST_F(BackupSets, hideNamesThatACallerCanNotRead) {
