@@ -15,7 +15,6 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"
-#include "platform/volumes/mounts.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -187,9 +186,7 @@ LocalPolicy localPolicyFor(SessionObject& session, const fileSpec_t& fileSpec) {
 
 Rc CLocalPolicyManager::directory(std::u16string& path) const {
     path = repositoryLoc_.empty() ? optGetCurrentOptions()->vssAltStagingDir : repositoryLoc_;
-    Machine* const machine = current<Machine>();
-    const bool isAway = machine && machine->mounts().isMissing(typedPathOf(path));  // with its versions
-    if (!path.empty() && !isAway && psFileCreateDir(path).failed()) {
+    if (!path.empty() && !isVssStagingAway(path) && psFileCreateDir(path).failed()) {
         (void)errorLogWrite(nlMsgTextW(5253, path));
         path.clear();
     }
@@ -202,6 +199,7 @@ Rc CLocalPolicyManager::directory(std::u16string& path) const {
 Rc CLocalPolicyManager::lock(RepositoryLock& repository) const {
     std::u16string path;
     if (const Rc rc = directory(path); rc.failed()) return rc;
+    if (isVssStagingAway(path)) return rc::readFailed;
     const LsmResult result = repository.lsmLockLocalRepository(path);
     forgetOldExposures(repository.containers, OldPlaces::end);
     return toRc(result);

@@ -93,13 +93,10 @@ std::u16string VssRequestor::getSystemStateDir() const {
 const std::u16string& VssRequestor::GetStagingDir() {
     if (!stagingDir_.empty()) return stagingDir_;
     std::u16string root = this->root().append(base);
-    // In the empty place of a disk that is away, documents would be lost with its return.
-    Machine* const machine = current<Machine>();
-    const bool isAway = machine && machine->mounts().isMissing(typedPathOf(root));
-    if (isAway || psFileCreateDir(root).failed()) {
+    if (isVssStagingAway(root) || psFileCreateDir(root).failed()) {
         (void)errorLogWrite(nlMsgTextW(5253, root));
         root = std::u16string{psGetSystemDriveLetter(), u':'}.append(base);
-    } else if (machine) {
+    } else if (Machine* const machine = current<Machine>()) {
         machine->mounts().rememberMountOf(typedPathOf(root));
     }
     const std::u16string directory = root + u'\\' + krvNode_ + u'\\' + krvServer_;

@@ -39,6 +39,7 @@
 #include "snapshot/volume_revert.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
+#include "system/volumes/vss_staging.h"
 #include "versions/exposing.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
@@ -223,7 +224,7 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
                       BackupDest destination) {
     // What is known of the versions lies there.
     if (const std::u16string staging = optGetCurrentOptions()->vssAltStagingDir;
-        !staging.empty() && psCreatePrivateDir(staging).failed())
+        !staging.empty() && !isVssStagingAway(staging) && psCreatePrivateDir(staging).failed())
         return console.refuse(rc::noStagingDirectory, staging);
     std::vector<CDataContainer> versions;
     if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;

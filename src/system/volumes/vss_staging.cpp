@@ -6,9 +6,12 @@
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
+#include "platform/volumes/mounts.h"
 #include "system/machine/sys_info.h"
 
 namespace zar {
@@ -64,6 +67,11 @@ bool IsVssStagPathValid(std::u16string_view path) {
     const bool valid = !path.empty() && (psFileExists(path) || uc_CreateDirectory(path, error));
     ZAR_TRACE(TR_VSS, "VSS staging path '%s' is %s\n", path, valid ? "valid" : "not valid");
     return valid;
+}
+
+bool isVssStagingAway(std::u16string_view path) {
+    Machine* const machine = current<Machine>();
+    return machine && machine->mounts().isMissing(typedPathOf(path));
 }
 
 }  // namespace zar

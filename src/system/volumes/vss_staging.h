@@ -16,5 +16,7 @@ Rc psCreateDefaultVssStaging(std::u16string& path);
 
 bool psVelkSysExist();                              // the tree of former versions is there
 bool IsVssStagPathValid(std::u16string_view path);  // is there, or was made now
+// Its disk is not mounted: what is made in the empty place would be lost with the disk's return.
+bool isVssStagingAway(std::u16string_view path);
 
 }  // namespace zar
