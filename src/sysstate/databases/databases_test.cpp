@@ -45,7 +45,8 @@ protected:
 
     void moveToStaging(const SystemObjectJob& backup) {
         for (const VssFiledesc& file : backup.files) {
-            const std::filesystem::path to = machine.linuxPath("back/" + toUtf8(file.fullName().substr(3)));
+            const std::u16string back = u"C:\\back" + file.fullName().substr(2);
+            const std::filesystem::path to(LinuxPath(back).view());
             std::filesystem::create_directories(to.parent_path());
             std::filesystem::copy(std::string(LinuxPath(file.alternate).view()), to);
         }
