@@ -67,11 +67,13 @@ Descriptor makeByClosed(int in, const char* name, mode_t mode) {
     return made;
 }
 
-// On FAT all is whose the mount says, and a server may take root for nobody.
-bool keepsMakers(int folder) {
-    const Descriptor tried = scratchFileIn("/proc/self/fd/" + std::to_string(folder));
+// On FAT and NTFS all is whose the mount says, and as open; a server may take root for nobody.
+bool keepsRights(int folder) {
+    const Descriptor tried =
+        scratchFileIn(folder == AT_FDCWD ? "." : "/proc/self/fd/" + std::to_string(folder));
     struct statx facts {};
-    return !tried.open() || statx(tried.number(), "", AT_EMPTY_PATH, STATX_UID, &facts) != 0 || isOwn(facts);
+    return !tried.open() || statx(tried.number(), "", AT_EMPTY_PATH, STATX_UID | STATX_MODE, &facts) != 0 ||
+           (isOwn(facts) && (facts.stx_mode & (S_IRWXG | S_IRWXO)) == 0);
 }
 
 }  // namespace
@@ -81,7 +83,7 @@ Descriptor makeFolder(int in, const char* name, mode_t mode) {
     clock_gettime(CLOCK_REALTIME_COARSE, &begun);  // as the kernel dates what it makes
     if (mkdirat(in, name, mode) != 0) return {};
     Descriptor made = openIn(in, name);
-    if (made.open() && (isNew(made, begun) || !keepsMakers(in))) return made;
+    if (made.open() && (isNew(made, begun) || !keepsRights(in))) return made;
     unlinkat(in, name, AT_REMOVEDIR);
     return makeByClosed(in, name, mode);
 }
