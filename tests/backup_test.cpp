@@ -567,7 +567,7 @@ TEST_F(Backup, noticesFilesThatSwapNamesWhileItRuns) {
 class BackupOfSecrets : public Backup {
 protected:
     BackupOfSecrets()
-        : Backup("ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\nCOMPRESSION YES\n") {}
+        : Backup("ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\n") {}
 };
 
 // They tell what the server's copy is like, and that stays as it is.
@@ -584,7 +584,7 @@ TEST_F(BackupOfSecrets, keepTheirMarksWhenOnlyAttributesChange) {
     };
     const attrib_t before = stored();
     EXPECT_EQ(before.encrAlg, EncrAlg::aes256);
-    EXPECT_NE(before.flags & attribFlag::compressed, 0U);
+    EXPECT_NE(before.flags & attribFlag::encrypted, 0U);
 
     fs::create_hard_link(machine().linuxPath("data/a"), machine().linuxPath("elsewhere"));
     EXPECT_EQ(backUp(u"C:\\data\\").updated, 1U);
