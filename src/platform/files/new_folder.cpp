@@ -54,7 +54,11 @@ Descriptor makeByClosed(int in, const char* name, mode_t mode) {
         isOwn(facts) && (facts.stx_mode & (S_IRWXG | S_IRWXO)) == 0 &&
         mkdirat(closed.number(), aside.c_str(), mode) == 0) {
         made = openIn(closed.number(), aside.c_str());
-        if (made.open() && renameat2(closed.number(), aside.c_str(), in, name, RENAME_NOREPLACE) != 0) {
+        const auto moves = [&](unsigned how) {
+            return renameat2(closed.number(), aside.c_str(), in, name, how) == 0;
+        };
+        // Programs that serve file systems may know no such rule. What goes for it is empty, at most.
+        if (made.open() && !moves(RENAME_NOREPLACE) && (errno != EINVAL || !moves(0))) {
             const int reason = errno;
             unlinkat(closed.number(), aside.c_str(), AT_REMOVEDIR);
             made.close();
