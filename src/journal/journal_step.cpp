@@ -209,7 +209,7 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     journal->folder = commonPathOf(path + u'\\');
     while (journal->folder.ends_with(u'\\')) journal->folder.pop_back();
     journal->hl = spec.fileSpec.hl == u"\\" ? std::u16string() : spec.fileSpec.hl.str();
-    const std::u16string rules = rulesDigest(*session.options(), session);
+    const std::u16string rules = rulesDigest(spec.fileSpec, *session.options(), session);
     if (journal->folder.empty() || rules.empty()) return {};
     constexpr std::size_t longest = 255;  // that travels
     std::u16string backups = session.attr.serverName + u'#' + spec.fileSpec.fs.str() + u'#' + rules;
@@ -241,7 +241,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     };
     JournaledRequest* const journal = part->request.get();
     if (!journal) return part->isAsked && walksAll(24643);
-    journal->hasNewRules = rulesChangedSince(journal->rules, *ctx.session);
+    journal->hasNewRules = rulesChangedSince(journal->rules, spec.fileSpec, *ctx.session);
     if (!part->isAsked)
         return spec.absolute && journal->state == JnlEventCode::journalValid && walksAll(7559);
     if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);

@@ -163,7 +163,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     // The line stays as it is written now until this backup has come to its end: if it doesn't, the next
     // one looks at everything.
     DifferenceBase own{server, folder, "backup " + toUtf8(generateSnapId()), "", used};
-    const std::string rules = toUtf8(rulesDigest(*session.options(), session));
+    const std::string rules = toUtf8(rulesDigest(spec.fileSpec, *session.options(), session));
     DifferenceRequest& request = spec.extras.get<DifferenceRequest>();
     const WantedSnapshots& wanted = spec.extras.get<WantedSnapshots>();
     const bool beginsAnew = !ofFiler && wanted.createNewBase == WantedSnapshots::NewBase::yes;
@@ -191,7 +191,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
 bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     FolderChanges* const folder = changesOf(spec);
     if (!folder) return false;
-    const bool hasNewRules = rulesChangedSince(toUtf16(folder->rules()), *ctx.session);
+    const bool hasNewRules = rulesChangedSince(toUtf16(folder->rules()), spec.fileSpec, *ctx.session);
     if (hasNewRules) (void)spec.extras.get<NewRules>();
     if (spec.absolute) return false;
     const std::string snapshot = snapshotOf(spec);

@@ -6,8 +6,10 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "filedata/attributes/attribute_record.h"
+#include "object/file_names.h"
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
+#include "options/statements/patterns.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/digest.h"
@@ -21,16 +23,28 @@ std::int64_t timeOf(const dsDate& date) {
     return date.year() ? dateToTime(date) : 0;
 }
 
+// Whether it may match something in the folder, or one that the folder lies in.
+bool concerns(const mxCompiledPattern& pattern, std::u16string_view folder) {
+    if (mxMatchPrefix(pattern, folder, matchCase())) return true;
+    for (std::size_t end = folder.size(); end != 0 && end != folder.npos; end = folder.rfind(u'\\', end - 1))
+        if (mxMatch(pattern, folder.substr(0, end), matchCase())) return true;
+    return false;
+}
+
 }  // namespace
 
 bool coversFolder(const baSpec& spec) {
     return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject;
 }
 
-std::u16string rulesDigest(const clientOptions& options, SessionObject& session) {
-    std::u16string rules;
+std::u16string rulesDigest(const fileSpec_t& folder, const clientOptions& options, SessionObject& session) {
+    std::u16string rules, path = fmGetRealPathName(folder);
+    while (path.ends_with(u'\\')) path.pop_back();
     const auto add = [&](const auto& list) {
         for (const auto& entry : list) {
+            // Those come and go with programs that run anywhere on the machine.
+            const bool isOfSystem = entry.sourceId == static_cast<std::uint32_t>(StatementOrigin::system);
+            if (isOfSystem && !concerns(entry.pattern, path)) continue;
             if constexpr (requires { entry.mode; })
                 rules += formatText(u"%u %u %u ", static_cast<unsigned>(entry.mode),
                                     static_cast<unsigned>(entry.kind), entry.systemObject) +
@@ -53,8 +67,8 @@ std::u16string rulesDigest(const clientOptions& options, SessionObject& session)
     return digest.empty() ? digest : digest + formatText(u"-%u", unsigned{levelOfInodes});
 }
 
-bool rulesChangedSince(std::u16string_view digest, SessionObject& session) {
-    return rulesDigest(*session.options(), session) != digest;
+bool rulesChangedSince(std::u16string_view digest, const fileSpec_t& folder, SessionObject& session) {
+    return rulesDigest(folder, *session.options(), session) != digest;
 }
 
 std::u16string shortDigest(std::u16string_view text) {

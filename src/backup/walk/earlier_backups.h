@@ -23,9 +23,9 @@ struct EarlierState {};
 
 // What decides which objects are backed up, and how: with other rules a backup has to look at all.
 // Empty when it can't be told.
-std::u16string rulesDigest(const clientOptions& options, SessionObject& session);
+std::u16string rulesDigest(const fileSpec_t& folder, const clientOptions& options, SessionObject& session);
 // As the command before the snapshot may do.
-bool rulesChangedSince(std::u16string_view digest, SessionObject& session);
+bool rulesChangedSince(std::u16string_view digest, const fileSpec_t& folder, SessionObject& session);
 
 // 16 hexadecimal digits. Empty when there is no memory.
 std::u16string shortDigest(std::u16string_view text);
