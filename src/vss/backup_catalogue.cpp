@@ -12,6 +12,7 @@
 #include "platform/machine.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "restore/choosing/group_lists.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -284,7 +285,7 @@ Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t le
     const Rc rc = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
         if (!object.isGroupLeader || object.hl != vssMetadataGroup) return;
         id = object.record.objId;
-        directory = std::u16string_view(object.ll).substr(1);
+        directory = fileSpaceOfGroup(object.ll);
     });
     if (rc.ok() && id == 0) return vssFailed("VssGetXMLGroupId", u"XML group id is 0", abortReason::noMatch);
     return rc;
