@@ -16,8 +16,8 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
-#include "base/threads/refused_threads.h"
 #include "base/text/words.h"
+#include "base/threads/refused_threads.h"
 #include "base/threads/shutdown.h"
 #include "base/trace/trace_console.h"
 #include "filespace/codes.h"
@@ -136,6 +136,16 @@ void Console::complain(std::string_view text) {
 
 void Console::remark(std::string_view text) {
     if (optGetCurrentOptions()->verbose) complain(text);
+}
+
+void Console::inform(std::string_view text) {
+    if (optGetCurrentOptions()->verbose) say(text);
+}
+
+void Console::warn(std::string_view text) {
+    noteLeftOut();
+    (void)errorLogWrite(text);
+    complain(text);
 }
 
 void Console::row(std::string_view text) {

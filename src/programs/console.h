@@ -36,6 +36,11 @@ public:
     virtual void complain(std::string_view text);
     // A hint beside a list: nothing for scripts, which read it as well.
     void remark(std::string_view text);
+    // For people who watch: nothing with -quiet.
+    void inform(std::string_view text);
+    // What was asked for and is not done, or is done elsewhere. Said in every run, also with -quiet, and
+    // logged; exit status 4 at least. What changes no outcome is no warning.
+    void warn(std::string_view text);
     // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
     void fail(std::string_view text);         // the same in words of the program

@@ -49,11 +49,9 @@ Rc checkListed(Console& console, const std::shared_ptr<FileList>& list,
         if (const auto found = std::ranges::find_if(list->comments(), isStored);
             found != list->comments().end())
             leftOut = typedPathOf(*found);
-    if (!leftOut.empty()) {
-        console.complain("Lines that begin with # or * are comments, so " + leftOut +
-                         " was left out. -wildcardsareliteral takes all lines as they are.");
-        console.noteLeftOut();
-    }
+    if (!leftOut.empty())
+        console.warn("Lines that begin with # or * are comments, so " + leftOut +
+                     " was left out. -wildcardsareliteral takes all lines as they are.");
     if (!list || !list->hasOnlyComments()) return {};
     return console.refuseMissing(
         "The list names no files. Lines that begin with # or * are comments; a file of such a name is typed "

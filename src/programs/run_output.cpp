@@ -152,8 +152,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
                                        typedPathOf(optGetCurrentOptions()->errorLogName)));
     if (detail_ != Detail::usual) return;
     const TaskletCounters& total = block.total;
-    const bool brings =
-        isOneOf(block.operation, RunKind::restore, RunKind::retrieve, RunKind::nasRestore);
+    const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve, RunKind::nasRestore);
     const auto line = [this](std::string_view what, const auto& value) {
         console_.say(formatNarrow("%-17s %s", what, value));
     };
@@ -318,10 +317,9 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     const bool looksSame =
         question.localDate == question.serverDate && question.localSize == question.serverSize;
     if (!console_.isAttended()) {
-        console_.complain(
+        console_.warn(
             name +
             " exists and stays as it is, and so do others that have changed. -replace=all replaces them.");
-        console_.noteLeftOut();
         return answer::noToAll;
     }
     const std::string here =
@@ -459,16 +457,12 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
             break;
         case TaskletMsgId::dataSkipped: {
             const std::string path = shownPath(static_cast<const QzcTaskletMsgFailed&>(message).names);
-            console_.complain(nlMsgText(14988, path, "", ""));
-            console_.noteLeftOut();
+            console_.warn(nlMsgText(14988, path, "", ""));
             break;
         }
         case TaskletMsgId::keyCheckSkipped: {
             const std::string path = shownPath(static_cast<const QzcTaskletMsgName&>(message).names);
-            const std::string text = failureText(rc::encryptionKeyUnproven, path, Issue::shown);
-            (void)errorLogWrite(text);
-            console_.complain(text);
-            console_.noteLeftOut();
+            console_.warn(failureText(rc::encryptionKeyUnproven, path, Issue::shown));
             break;
         }
         case TaskletMsgId::backupsetVolume: {

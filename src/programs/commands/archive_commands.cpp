@@ -145,9 +145,8 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
     BackupCommand command{RequestType::archive, RunKind::archive, choose};
     command.archived = &archived;
     const Rc rc = runBackup(client, console, line, command);
-    if (const std::string kept = days.text();
-        archived > 0 && !kept.empty() && wantedDetail() != Detail::quiet)
-        console.say(formatNarrow("%-17s %s", "Kept:", kept));
+    if (const std::string kept = days.text(); archived > 0 && !kept.empty())
+        console.inform(formatNarrow("%-17s %s", "Kept:", kept));
     return rc;
 }
 

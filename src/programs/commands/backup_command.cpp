@@ -673,14 +673,12 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     // Another machine that does the work tells how much it was.
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     failure.note(checkListed(console, list));
-    if (awaited.count() != 0) {
-        console.complain(formatNarrow(
+    if (awaited.count() != 0)
+        console.warn(formatNarrow(
             "%s files and folders are missing that a restore has yet to bring. They don't count as deleted "
             "before its end: 'zarc restart restore' goes on with one that was interrupted, 'zarc cancel "
             "restore' gives up.",
             utFormatUInt32(awaited.count())));
-        console.noteLeftOut();
-    }
     if (command.archived) *command.archived = output.restored();
     if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
     return failure.result();
@@ -740,8 +738,7 @@ Rc withSystemState(Client& client, Console& console, const CommandLine& line,
     if (RunningAsAdministrator() || domain.size() == 1) {
         failure.note(backUpSystemState(client, console, line));
     } else {
-        console.say("The state of the machine is left out: only root can back it up.");
-        console.noteLeftOut();
+        console.warn("The state of the machine is left out: only root can back it up.");
     }
     return failure.result();
 }

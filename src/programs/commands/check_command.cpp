@@ -181,9 +181,9 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     bool isOwnDoing = false;
     for (FoundNote& note : check.notes)
         if (note.isChanged && seen.wasClosed(known, note)) isOwnDoing = true, note.isChanged = false;
-    if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
-    if (check.unopened != 0 && wantedDetail() != Detail::quiet)
-        console.say(formatNarrow(
+    check.damages != 0 ? console.say(describe(check)) : console.inform(describe(check));
+    if (check.unopened != 0)
+        console.inform(formatNarrow(
             "%llu versions were not opened: their key is not known here, or they are "
             "encrypted in the older form. Whether somebody has exchanged them is told only where "
             "it is known.",
@@ -193,8 +193,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "What is readable should be encrypted: it was stored without the line with INCLUDE.ENCRYPT, "
             "before that was there or with other options, or somebody without the key has put it there.";
         for (const std::string_view way : waysToSendAgain) text += way;
-        console.say(text);
-        console.noteLeftOut();
+        console.warn(text);
     }
     if (isAnew) {
         believeNewCatalogue();
@@ -210,8 +209,8 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         nlPrintf(24575, folder, seen.confirmation(homeDirectory()));
     } else if (isOwnDoing) {
         nlPrintf(24538, folder);
-    } else if (check.isUnknown && wantedDetail() != Detail::quiet) {
-        console.say(
+    } else if (check.isUnknown) {
+        console.inform(
             "Whether somebody without the key has changed these backups can't be told now: the last one was "
             "cut off, is still running, or came through a server. It can after the next one into this "
             "folder.");

@@ -123,19 +123,19 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
     if (rc.ok()) rc = renameNumberedVolumes(client, mounted, volumes.dataSet(), left);
     for (const std::string& place : left) {
         volumes.keep(place);
-        console.complain(place + " of " + name +
-                         " stays as it was backed up: a disk is away, and nobody can tell whose files these "
-                         "are. If it is gone for good, this removes them: zarc delete backup " +
-                         forShell("{" + toUtf8(mounted.vmFSListP.front().fsKrvFS) + "}" + place + "/"));
-        console.noteLeftOut();
+        console.warn(place + " of " + name +
+                     " stays as it was backed up: a disk is away, and nobody can tell whose files these "
+                     "are. If it is gone for good, this removes them: zarc delete backup " +
+                     forShell("{" + toUtf8(mounted.vmFSListP.front().fsKrvFS) + "}" + place + "/"));
     }
     if (rc.ok()) rc = backUpVolumes(client, console, machine);
     const Rc ended = volumes.vmVddkEndOffloadMount();
     if (ended.failed())
         console.fail("The volumes of " + name + " are still mounted. 'zarc unexpose " +
                      volumes.dataSet().MountPoint + "' ends that.");
-    if (rc.ok() && wantedDetail() != Detail::quiet)
-        console.say("These files come back by 'zarc restore " + toUtf8(machine.krvNodeName) + ":/ FOLDER/'.");
+    if (rc.ok())
+        console.inform("These files come back by 'zarc restore " + toUtf8(machine.krvNodeName) +
+                       ":/ FOLDER/'.");
     return rc.ok() ? ended : rc;
 }
 

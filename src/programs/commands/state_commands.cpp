@@ -270,13 +270,12 @@ void updateRecoveryClient(Console& console, bool hasDisks) {
     std::u16string folder;
     const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
     if (rc.failed()) {
-        console.noteLeftOut();
-        console.say(
+        console.warn(
             "What a rescue system needs to bring this machine back could not be brought up to date: " +
             failureText(rc, typedPathOf(folder), Issue::shown));
-    } else if (hasDisks && wantedDetail() != Detail::quiet)
-        console.say("With this and a backup of / any rescue system can bring the machine back: sh " +
-                    forShell(typedPathOf(folder) + "/rebuild") + " DEVICE");
+    } else if (hasDisks)
+        console.inform("With this and a backup of / any rescue system can bring the machine back: sh " +
+                       forShell(typedPathOf(folder) + "/rebuild") + " DEVICE");
 }
 
 // The backup that has the disks, and what was on them then.
@@ -364,10 +363,10 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
             console.noteLeftOut();
             console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
                                       part->object.title, part->job.said));
-        } else if (wantedDetail() != Detail::quiet)
-            console.say(formatNarrow("%-12s %s: %llu objects, %llu of them new or changed",
-                                     part->object.keyword, part->object.title, part->figures.objects,
-                                     part->figures.sent));
+        } else
+            console.inform(formatNarrow("%-12s %s: %llu objects, %llu of them new or changed",
+                                        part->object.keyword, part->object.title, part->figures.objects,
+                                        part->figures.sent));
     }
     if (failure.result() != rc::abortedByUser) updateRecoveryClient(console, hasDisks);
     std::string lacking;
