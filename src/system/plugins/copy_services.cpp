@@ -38,7 +38,7 @@ public:
     // Cut where the field ends.
     void text(std::size_t at, std::size_t bytes, std::u16string_view text) {
         text = text.substr(0, bytes / sizeof(char16_t) - 1);
-        std::memcpy(&bytes_[at], text.data(), text.size() * sizeof(char16_t));
+        if (!text.empty()) std::memcpy(&bytes_[at], text.data(), text.size() * sizeof(char16_t));
     }
     std::u16string text(std::size_t at, std::size_t bytes) const {
         std::u16string found(bytes / sizeof(char16_t), u'\0');
