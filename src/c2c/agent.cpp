@@ -121,15 +121,17 @@ private:
             return refuse(
                 rc::notOffered,
                 "Commands around a snapshot are those of zar.opt there: it takes none from others.");
-        if (isWished(backup_.more, "-deletefiles"))
-            if (const std::string closed = closedOf(backup_.operands, openFolders()); !closed.empty())
+        const bool deletes = isWished(backup_.more, "-deletefiles");
+        const OpenFolders open = deletes ? openFolders() : OpenFolders();
+        std::vector<std::u16string> places;
+        if (deletes)
+            if (const std::string closed = findPlaces(backup_.operands, open, places); !closed.empty())
                 return refuseClosed(closed);
         AgentReport report(line_,
                            request.isRemoteNode != 0 ? AgentReport::Of::lentBackup : AgentReport::Of::backup);
         int exitStatus = 0;
         if (request.isRemoteNode != 0 && !borrow(request, report)) return end({}, couldNotBeDone);
-        const Fences fences(isWished(backup_.more, "-deletefiles") ? fencedFolders(openFolders())
-                                                                   : std::vector<std::string>());
+        const Fences fences(fencedFolders(open));
         const Rc rc = work_.backUp(visitor_, backup_, report, exitStatus);
         backup_ = {};
         return end(rc, exitStatus);
@@ -230,44 +232,44 @@ private:
         return type == RestoreFunc::restore || type == RestoreFunc::retrieve || type == RestoreFunc::image;
     }
 
-    // "/srv/a or /srv/b"; empty when all are open to others.
-    static std::string closedOf(const std::vector<AgentOperand>& operands, const OpenFolders& open) {
+    // What is named becomes the place where it was found open to others: whoever looked for it once more
+    // could be led to another one. Answers what is not, "/srv/a or /srv/b".
+    static std::string findPlaces(std::vector<AgentOperand>& operands, const OpenFolders& open,
+                                  std::vector<std::u16string>& places) {
         std::string closed;
-        std::u16string file;
-        for (const auto& [names, subfolders, snapshot] : operands) {
-            std::string typed = toUtf8(names.fs + names.hl + names.ll);
-            if (typed.empty()) typed = "/";
-            if (fileForOthers(typed, open, file).failed()) closed += (closed.empty() ? "" : " or ") + typed;
+        for (auto& [names, subfolders, snapshot] : operands) {
+            const std::string typed = toUtf8(names.fs + names.hl + names.ll),
+                              named = typed.empty() ? "/" : typed;
+            std::u16string object;
+            if (objectForOthers(named, open, object).failed())
+                closed += (closed.empty() ? "" : " or ") + named;
+            else if (!typed.empty())
+                names = {u"", toUtf16(typedPathOf(object)), u""};
+            places.push_back(std::move(object));
         }
         return closed;
     }
 
-    // Where a restore writes, as it is typed there, and likewise. What has no folder of its own, as a machine
-    // or a database, changes the computer as a whole.
+    // Also where a restore writes. What has no folder of its own, as a machine or a database, changes the
+    // computer as a whole.
     static std::string findPlaces(AgentRestore& wanted, const OpenFolders& open,
                                   std::vector<std::u16string>& places) {
         if (!hasFolders(wanted.type)) {
             places = {windowsPathOf("/")};
             return isOpen(places.front(), open) ? "" : "/";
         }
-        std::vector<AgentOperand> all = wanted.operands;
-        if (!wanted.destination.empty()) all.push_back({{{}, toUtf16(wanted.destination), {}}});
-        if (std::string closed = closedOf(all, open); !closed.empty()) return closed;
-        std::u16string file;
-        const auto settle = [&](const std::string& typed) {
-            (void)fileForOthers(typed, open, file);
-            places.push_back(file);
-            return typedPathOf(file);
-        };
-        for (auto& [names, subfolders, snapshot] : wanted.operands)
-            if (const std::string typed = toUtf8(names.fs + names.hl + names.ll); !typed.empty())
-                names = {u"", toUtf16(settle(typed)), u""};
-        if (!wanted.destination.empty()) wanted.destination = settle(wanted.destination);
-        return {};
+        std::string closed = findPlaces(wanted.operands, open, places);
+        if (wanted.destination.empty()) return closed;
+        std::u16string folder;
+        if (fileForOthers(wanted.destination, open, folder).failed())
+            return closed + (closed.empty() ? "" : " or ") + wanted.destination;
+        wanted.destination = typedPathOf(folder);
+        places.push_back(std::move(folder));
+        return closed;
     }
 
-    // Likewise. What others restore may only change folders that are open to them, and bring nothing there
-    // that has come from any other place.
+    // One verb for each operand, too. What others restore may only change folders that are open to them, and
+    // bring nothing there that has come from any other place.
     Rc restore(const verb::DiRestore& request) {
         if (!request.vssRestOpts.empty()) return takeMore(request.vssRestOpts.text({}), restore_.more);
         takeWishes(request, restore_.more);

@@ -199,8 +199,7 @@ Rc refuseSpecial(std::u16string_view path, DWORD special) {
 }
 
 // Names may begin with dots, too.
-bool goesUp(std::u16string path) {
-    std::ranges::replace(path, u'/', u'\\');
+bool goesUp(const std::u16string& path) {
     return (path + u'\\').find(u"\\..\\") != path.npos;
 }
 
@@ -236,15 +235,32 @@ bool isOpen(const std::u16string& file, const OpenFolders& folders) {
     return std::ranges::any_of(folders.open, isIn) && std::ranges::none_of(folders.closed, isIn);
 }
 
+// As the engine has it; empty for one that goes up, or is none.
+static std::u16string pathOfOthers(std::string_view typed) {
+    std::u16string path = typed.starts_with('/') ? windowsPathOf(typed) : toUtf16(typed);
+    std::ranges::replace(path, u'/', u'\\');
+    return path.find(u":\\") != 1 || goesUp(path) ? u"" : path;
+}
+
+// Links count as what they lead to.
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file) {
-    const std::u16string path = typed.starts_with('/') ? windowsPathOf(typed) : toUtf16(typed);
-    if (goesUp(path) || path.find(u":\\") != 1) return rc::accessDenied;
-    // Links count as what they lead to.
+    const std::u16string path = pathOfOthers(typed);
     const std::optional<std::u16string> real = realPathOf(path);
     if (!real) return rc::accessDenied;
     file = *real;
     if (path.ends_with(u'\\') && !file.ends_with(u'\\')) file += u'\\';
     return isOpen(file, folders) ? rc::success : rc::accessDenied;
+}
+
+Rc objectForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& object) {
+    const std::u16string path = pathOfOthers(typed);
+    const std::size_t name = path.rfind(u'\\') + 1;
+    const std::optional<std::u16string> folder = realPathOf(path.substr(0, name));
+    if (!folder) return rc::accessDenied;
+    object = *folder;
+    if (!object.ends_with(u'\\')) object += u'\\';
+    object += path.substr(name);
+    return isOpen(object, folders) ? rc::success : rc::accessDenied;
 }
 
 std::string closedFolderText(std::string_view machine, std::string_view there) {

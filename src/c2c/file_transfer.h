@@ -33,6 +33,8 @@ Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
 // Where a file that another client names really lies; rc::accessDenied for one in no open folder. It may be
 // changed a moment later: what is done with the file is done behind Fences around the open folders.
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file);
+// The same of what a request brings back or takes away: a link is that itself, without a separator behind it.
+Rc objectForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& object);
 bool isOpen(const std::u16string& file, const OpenFolders& folders);
 // For who has asked for others, of the machine whose they are. Without it a refusal would read as if the
 // rights of a file were wrong.
