@@ -189,8 +189,8 @@ bool psIsClusterVolume(std::u16string_view volume) {
     std::u16string local = localVolume(volume);
     if (local.ends_with(u'\\')) local.pop_back();
     if (local.empty()) return false;
-    if (local.size() <= 3) return psIsClusterDisk(CharToUpper(local[0]));
     const ClusterDisks* disks = known->disks();
+    if (local.size() <= 3) return psIsClusterDisk(CharToUpper(local[0]));
     const bool answer =
         disks && std::ranges::any_of(disks->volumes, [&](const auto& disk) { return liesOn(local, disk); });
     ZAR_TRACE(TR_CLUSTER, "psIsClusterVolume(%s): %d\n", volume, answer);
