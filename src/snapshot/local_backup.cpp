@@ -93,7 +93,8 @@ Rc foldersOf(const baSpec& spec, std::vector<fileSpec_t>& folders) {
         for (std::u16string_view rest = volume.auxName; const auto name = StrTok(rest, u"\n");) {
             fileSpec_t& folder = folders.emplace_back();
             if (const Rc rc = parseBackOperand(*name, folder); rc.failed()) return rc;
-            folder.hl = (folder.hl == u"\\" ? u"" : folder.hl.str()) + folder.ll.str();
+            const bool isDrive = folder.hl.empty() && folder.ll == u"\\*";
+            folder.hl = isDrive ? u"" : (folder.hl == u"\\" ? u"" : folder.hl.str()) + folder.ll.str();
             folder.ll = {};
         }
     return {};

@@ -58,8 +58,10 @@ std::shared_ptr<restoreSpec> requestFor(const SessionObject& session, std::u16st
 }
 
 Rc addPlace(restoreSpec& request, std::u16string_view from, std::u16string_view to) {
-    RestoredPlace place{std::u16string(from), {}};
+    const auto isDrive = [](std::u16string_view name) { return name.size() == 3 && name.ends_with(u":\\"); };
+    RestoredPlace place{std::u16string(isDrive(from) ? from.substr(0, 2) : from), {}};
     const Rc rc = parseBackOperand(to, place.to);
+    if (isDrive(to)) place.to.hl = place.to.ll = {};
     if (rc.ok()) request.extras.get<GroupRestore>().places.push_back(std::move(place));
     return rc;
 }
@@ -318,8 +320,10 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
         return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), rc);
     formerPlaces_.clear();
     const bool isKeptHere = component_.backupDest == BackupDest::local;
-    for (const VssFiledesc& file : component_.fileList)
-        formerPlaces_.push_back(isKeptHere ? file.placeToRead() : file.fullName());
+    for (const VssFiledesc& file : component_.fileList) {
+        std::u16string& place = formerPlaces_.emplace_back(isKeptHere ? file.placeToRead() : file.fullName());
+        if (place.ends_with(u'\\')) place.pop_back();  // a drive
+    }
     token_ = text;
     return {};
 }
@@ -333,10 +337,16 @@ bool VssRestore::isStillKept() {
            });
 }
 
-Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target,
+Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& wanted,
                                VssRestoreRequests& requests) {
+    VssTarget target = wanted;
     isFlat_ = (target.flags & VssTarget::flatFiles) != 0;
     if (const Rc rc = vssReadPlaces(text); rc.failed()) return rc;
+    // A drive that is in use can't be emptied first: its files come back into it.
+    if (!isDrive_ && component_.writerName == writerName::fileSystem) {
+        isFlat_ = true;
+        target.flags |= VssTarget::flatFiles;
+    }
     if (isDrive_) {
         const std::u16string& drive = target.folder.empty() ? formerPlaces_.front() : target.folder;
         const Rc rc = refuseSystemVolume(drive);

@@ -43,6 +43,7 @@ std::u16string KeptComponents::shownAt(VssRequestor& requestor) {
 
 Rc KeptComponents::volumeOf(VssRequestor& requestor, std::u16string_view place, std::u16string& volume) {
     const std::u16string set = requestor.snapshotSet();
+    if (place.ends_with(u'\\')) place.remove_suffix(1);  // a drive
     for (const CDataContainer& version : versions()) {
         if (set.empty() || !version.has(LmProperty::LM_SNAPSHOTSET_ID, set) ||
             versionFolder(version) != place)

@@ -345,8 +345,11 @@ Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& req
 
 static Rc parsePlace(std::u16string operand, fileSpec_t& place) {
     if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
-    if (operand.size() == 2) operand += u'\\';  // a whole drive
-    return parseBackOperand(operand, place);
+    if (operand.size() == 2) operand += u'\\';
+    const Rc rc = parseBackOperand(operand, place);
+    const bool isDrive = place.hl.empty() && place.ll == u"\\*" && !operand.ends_with(u'*');
+    if (isDrive) place.ll = u"\\";  // itself, not what lies in it
+    return rc;
 }
 
 Rc placeOf(const VssFiledesc& files, fileSpec_t& place) {

@@ -226,6 +226,7 @@ bool tellBadList(Console& console, const VssRestore& restore, Rc rc) {
 // One that comes back.
 struct Returning {
     std::string title, then;
+    bool isDrive = false;
     std::unique_ptr<VssRestore> restore;
     VssRestoreRequests requests;
 };
@@ -253,8 +254,8 @@ Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, cons
     if (rc.failed()) return rc;
     const std::vector<std::u16string>& places = one.restore->places();
     target.taken.insert(target.taken.end(), places.begin(), places.end());
-    const bool isDrive = backup.component.writerName == writerName::fileSystem;
-    if (!isDrive && holdsBackups(console, places)) return rc::abortedByUser;
+    one.isDrive = backup.component.writerName == writerName::fileSystem;
+    if (!one.isDrive && holdsBackups(console, places)) return rc::abortedByUser;
     return mayReplace(console, places, one.then) ? Rc() : rc::abortedByUser;
 }
 
@@ -273,6 +274,7 @@ void tellOutcome(Console& console, const Returning& one, const VssRestore& work,
         return console.fail(one.title + " could not be restored. What was there before is there again.");
     if (rc.failed()) return console.fail(one.title + " is back, but its program does not start again.");
     console.say(one.title + " is back as it was at " + one.then + ", in " + placesOf(one) + ".");
+    if (isInPlace && one.isDrive) console.say("Files that were not there then stay.");
     if (isInPlace && one.restore->needsStart())
         console.say("Its program does not run: it did not before, either. Start it when you need it.");
 }
@@ -617,13 +619,18 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     if (!destination) return rc::invalidParameter;
     endKilledRestores(console);
     const std::u16string writer = writerNamed(line.operands[0]);
-    if (writer == writerName::fileSystem && *destination != BackupDest::server)
-        return console.refuse(
-            "Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
-    return backUpTo(*destination, *type, writer, line, client, session, console);
+    const auto to = [&](BackupDest one) {
+        return backUpTo(one, *type, writer, line, client, session, console);
+    };
+    if (writer != writerName::fileSystem || *destination != BackupDest::both) return to(*destination);
+    // The server gets an image of a drive, and a snapshot of its files stays here.
+    FirstFailure failure;
+    failure.note(to(BackupDest::local));
+    failure.note(to(BackupDest::server));
+    return failure.result();
 }
 
 }  // namespace zar

@@ -255,8 +255,9 @@ Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec, const AskForPlace& a
     MemberLists lists(restObj, spec);
     for (const RestoredPlace& place : spec.extras.get<GroupRestore>().places) {
         fileSpec_t top;
-        if (const Rc rc = parseBackOperand(place.from, top); rc.failed()) return rc;
         const std::u16string_view drive = std::u16string_view(place.from).substr(0, 2);
+        const std::u16string from = place.from.size() == 2 ? place.from + u'\\' : place.from;
+        if (const Rc rc = parseBackOperand(from, top); rc.failed()) return rc;
         bool isFile = false;
         const auto add = [&](BackupObject& object) {
             isFile |= object.record.objType != ObjType::directory;
