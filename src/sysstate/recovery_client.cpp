@@ -10,6 +10,7 @@
 #include "base/files/files.h"
 #include "base/files/whole_file.h"
 #include "base/messages/message_repository.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
@@ -29,13 +30,15 @@ namespace {
 constexpr std::string_view scriptName = "rebuild";
 
 // Only the shell's own commands: there may be no others. The first "%s" is the programs' folder, the second
-// the loader. That looks for libraries where it lies itself, whatever characters the path has.
+// the loader, and those at the end ask for the source. The loader looks for libraries where it lies itself,
+// whatever characters the path has.
 constexpr std::string_view script = R"(#!/bin/sh
 # An empty disk becomes what this machine's was. In any rescue system with util-linux and the mkfs of the
 # file systems, as root:
 #     sh rebuild /dev/sda
 #     sh rebuild /dev/sda sdb /dev/sdc             # and /dev/sdc what its disk sdb was
 #     sh rebuild /dev/sda -pitdate=2026-12-24      # as it was then
+#     sh rebuild /dev/sda -backupsetname=FILE      # out of a backup set, or off a tape
 # Everything else is a command of zarc with these backups:
 #     sh rebuild query backup
 case $0 in */*) here=${0%%/*} ;; *) here=. ;; esac
@@ -59,20 +62,45 @@ zarc() {
 case ${1:-} in
 '') echo "sh rebuild DEVICE: it becomes the disk of $machine" ;;
 /dev/*)
+    set= named=
+    for one do
+        shift
+        case $one in
+        -[Bb]*[Ss][Ee][Tt][Nn]*=* | --[Bb]*[Ss][Ee][Tt][Nn]*=*) set=${one#*=} named=yes && continue ;;
+        -[Ss][Tt][Oo]*=* | --[Ss][Tt][Oo]*=* | -[Tt][Cc][Pp][Ss]*=* | --[Tt][Cc][Pp][Ss]*=*) named=yes ;;
+        esac
+        set -- "$@" "$one"
+    done
+    if [ -z "$named" ] && [ -t 0 ] && [ -t 1 ]; then
+        echo "%s"
+        echo "%s"
+        echo "%s"
+        echo "%s"
+        while read -r from || exit; do
+            case $from in
+            1 | '') break ;;
+            2) echo "%s" && read -r set && [ -f "$set" ] && break ;;
+            3) echo "%s" && read -r set && set=${set:-/dev/nst0} && [ -c "$set" ] && break ;;
+            esac
+            echo "1, 2, 3?"
+            set=
+        done
+    fi
+    [ -n "$set" ] && of= || of=$machine:  # a set is of one machine
     (
         ZAR_GOES_ON=yes
         for one do  # what stays out is a matter of the files alone
             shift
             case $one in -[Ee][Xx][Cc]* | --[Ee][Xx][Cc]*) ;; *) set -- "$@" "$one" ;; esac
         done
-        zarc restore systemstate "$machine:" asr "$@" /mnt/new/ -asrmode=yes
+        zarc restore systemstate ${of:+"$of"} asr "$@" /mnt/new/ -asrmode=yes ${set:+"-backupsetname=$set"}
     ) || exit
     # Options such as -pitdate are for the files, too.
     for one do
         shift
         case $one in -[Nn][Oo][Pp]*) ;; -*) set -- "$@" "$one" ;; esac
     done
-    zarc restore "$machine:/" /mnt/new/ "$@" -subdir=yes -replace=all
+    zarc restore ${set:+backupset "$set"} "$of/" /mnt/new/ "$@" -subdir=yes -replace=all
     ;;
 *)
     [ ! -b "/dev/$1" ] || { echo "The disk is typed with its whole name: /dev/$1" >&2; exit 1; }
@@ -172,7 +200,10 @@ void removeOthers(const std::u16string& folder, const std::string& version) {
 }
 
 std::string textOfScript(const std::string& version, const std::string& loader) {
-    return formatNarrow(script, version, loader, version, loader, version);
+    const std::string network = toUtf8(nlMsgTextW(1841, 1)), file = toUtf8(nlMsgTextW(1842, 2)),
+                      tape = toUtf8(nlMsgTextW(1994, 3));
+    return formatNarrow(script, version, loader, version, loader, version, toUtf8(nlMsgTextW(1840)), network,
+                        file, tape, toUtf8(nlMsgTextW(1843)), toUtf8(nlMsgTextW(1844)));
 }
 
 // What a home remembers of a script with its programs.
