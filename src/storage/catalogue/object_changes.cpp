@@ -28,6 +28,29 @@ bool isBefore(ByteView a, ByteView b) {
     return std::ranges::lexicographical_compare(a, b);
 }
 
+// Incremental backups of a program's data are each called by their date, "\KRV\INCR\20270102030405\data", and
+// clients end them only when a full one follows. The earlier ones become versions of the newest, so that the
+// class lets them go like any other.
+Rc findEarlier(SqlDatabase& sql, const ObjectKey& newest, std::vector<std::vector<std::uint8_t>>& earlier) {
+    constexpr std::string_view kind = "\\INCR\\";
+    constexpr std::size_t date = 14;
+    const std::string_view path(reinterpret_cast<const char*>(newest.hl.data()), newest.hl.size());
+    const std::size_t at = path.find(kind), begin = at + kind.size();
+    if (at == path.npos || path.find_first_not_of("0123456789", begin) != begin + date) return {};
+    std::vector<std::uint8_t> behindAll = copied(newest.hl.first(begin));
+    behindAll.push_back('9' + 1);
+    SqlRows rows = sql.query(
+        "SELECT path FROM directories WHERE fileSpace = ? AND repository = ? AND path > ? AND path < ?",
+        newest.fileSpace, newest.repository, newest.hl.first(begin), ByteView(behindAll));
+    while (rows.next()) {
+        const ByteView other = rows.bytes(0);
+        if (other.size() == path.size() && !std::ranges::equal(other, newest.hl) &&
+            std::ranges::equal(other.subspan(begin + date), newest.hl.subspan(begin + date)))
+            earlier.push_back(copied(other));
+    }
+    return rows.result();
+}
+
 }  // namespace
 
 static const CopyGroup keepAll = [] {
@@ -400,12 +423,23 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
         changed_.push_back(version.id);
     }
     // Who completes a group has heard that it was begun: what begins one just like it is not the same again.
-    if (isOpenGroup(nameText(name.hl)))
+    if (isOpenGroup(nameText(name.hl))) {
         for (const Kept& version : moved) {
             const Rc rc =
                 sql_.run("DELETE FROM lastCommits WHERE ? BETWEEN first AND number - 1", version.id);
             if (rc.failed()) return rc;
         }
+        std::vector<std::vector<std::uint8_t>> earlier;
+        if (const Rc rc = findEarlier(sql_, target, earlier); rc.failed()) return rc;
+        for (const std::vector<std::uint8_t>& path : earlier) {
+            const ObjectKey before{name.fileSpace, name.type, path, newLl};
+            std::int64_t directory = 0;
+            Rc rc = directoryOf(before, false, directory);
+            if (rc.ok()) rc = endActive(directory, before);
+            if (rc.ok() && !versions_.empty()) rc = rename(before, newHl, newLl, true);
+            if (rc.failed()) return rc;
+        }
+    }
     if (const Rc rc = ThinnedVersions(sql_).move(from, name.ll, to, newLl); rc.failed()) return rc;
     return thin(to, newLl);
 }
