@@ -40,6 +40,11 @@ dsDate shortlyBefore(const dsDate& moment) {
     return dateFromTime(dateToTime(moment) - dateStep);
 }
 
+std::vector<SeenPart> partsOf(const piImgQueryResp& image) {
+    const std::string_view known(image.folder, sizeof image.folder);
+    return partsIn(known.substr(std::min(known.find('\0'), known.size() - 1) + 1));
+}
+
 // "C:\\home", as a folder that all that follows lies in.
 Rc folderSpec(const std::string& folder, fileSpec_t& spec) {
     std::u16string name = pathMap().toWindows(folder);
@@ -86,7 +91,8 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     FolderVolumes book;
     if (rc = FolderVolumes::find(folder, session, book); rc.failed()) return rc;
     const auto since = book.since(moment);
-    if (moment.taken.isZero() || last->folder != folder || since == FolderVolumes::Since::gone) {
+    if (moment.taken.isZero() || last->folder != folder || since == FolderVolumes::Since::gone ||
+        partsOf(*last) != partsSeenIn(folder) || isMoreSeenThanIn(folder)) {
         requests.push_back(baInitSpec(volume, RequestType::image));
         return {};
     }
@@ -168,7 +174,8 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     const std::string folder = image.folder;
     ZAR_TRACE(TR_IMAGE, "files after the image: of '%s' to '%s'", folder, device);
     WritableMount mount;
-    if (const DWORD error = mount.open(std::string(LinuxPath(device).view()))) return TransWin32Err(error);
+    if (const DWORD error = mount.open(std::string(LinuxPath(device).view()), partsOf(image)))
+        return TransWin32Err(error);
     if (spec.corrTable && spec.corrTable->ctGetVolumes()) {
         const Rc rc = restoreFilesOfSet(restObj, spec, folder, mount.folder(), momentOf(image).taken);
         const DWORD ended = mount.end();

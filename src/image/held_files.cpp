@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <set>
 
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/known_objects.h"
@@ -19,6 +20,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/time.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -106,6 +108,17 @@ void HeldFiles::keep(const fileSpec_t& volume, const ImageMoment& moment, const 
     std::uint32_t count = 0;
     DirectoryEntry root;
     if (readEntry(w32AddLongPathPrefix(top + u'\\'), root) != 0) return;
+    // Parts of a btrfs look like volumes of their own; what is mounted of them belongs to it.
+    const std::vector<MountedFileSystem> mounts = mountsOf(folder);
+    std::set<std::uint64_t> own = {root.volume};
+    const auto isOfVolume = [&](std::uint64_t volume, const std::u16string& path) {
+        if (own.contains(volume)) return true;
+        const LinuxPath place(path);
+        const auto isIt = [&](const MountedFileSystem& mount) {
+            return mount.device == mounts.front().device && mount.directory == place.view();
+        };
+        return std::ranges::any_of(mounts, isIt) && own.insert(volume).second;
+    };
     for (std::size_t at = 0; at < paths.size(); ++at) {
         DirectoryReader reader;
         DirectoryEntry entry;
@@ -122,7 +135,8 @@ void HeldFiles::keep(const fileSpec_t& volume, const ImageMoment& moment, const 
             put(list, static_cast<std::uint16_t>(entry.name.size() * sizeof(char16_t)));
             list += bytesOf(entry.name);
             ++count;
-            if (!isDirectory || entry.volume != root.volume) continue;  // another volume has its own image
+            if (!isDirectory || !isOfVolume(entry.volume, top + path + u'\\' + entry.name))
+                continue;  // another volume has its own image
             paths.push_back(path + u'\\' + entry.name);
             places.push_back(count);
         }

@@ -12,6 +12,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "image/codes.h"
@@ -294,6 +295,15 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     if (const Rc rc = request.isLent ? rc::success : nameVolume(path, spec.fileSpec); rc.failed()) return rc;
     constexpr std::uint32_t zfs = 59;
     if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return rc::unsupportedFileSystem;
+    if (volume.isPartOfMore()) {
+        std::string names;
+        for (const std::string& disk : volume.disksTogether()) names += (names.empty() ? "" : ", ") + disk;
+        nlOutputMsg(Severity::E,
+                    formatText(u"'%s' is one disk of a btrfs that lies on several: %s. An image of one "
+                               u"would be worth nothing. 'zarc incremental' backs up its files.",
+                               path, names));
+        return rc::unsupportedFileSystem;
+    }
 
     attrib_t& attrib = request.attrib;
     attrib.fs = FsCode::raw;

@@ -34,7 +34,7 @@ struct piImgQueryResp {
     std::uint32_t reserved7[2];
     WordPair secondSize;  // of the volume
     HostDate taken;       // the moment that it shows, by the server's clock
-    char folder[257];     // where it was mounted then; empty when it was not
+    char folder[257];     // where it was mounted then; empty when it was not. Then its parts (file_mount.h)
     WordPair firstLater;  // the number that the next version got after that moment; 0: unknown
     std::uint32_t computer;  // whose users its files have (People::computer); 0: unknown, or no files
     std::uint8_t reserved8[828];

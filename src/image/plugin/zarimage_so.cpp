@@ -16,6 +16,7 @@
 #include "image/plugin_services.h"
 #include "platform/errors.h"
 #include "platform/security/people.h"
+#include "platform/volumes/file_mount.h"
 #include "system/plugins/plugin_description.h"
 #include "system/plugins/plugins.h"
 #include "wire/codes.h"
@@ -34,7 +35,7 @@ struct VolumeFacts {
     std::uint64_t size, used;
     char fileSystem[8];
     std::int64_t taken;      // the moment that it shows, by the server's clock; 0 in older ones
-    char folder[196];        // where it was mounted
+    char folder[196];        // where it was mounted, and behind its zero the parts that are seen there
     std::uint32_t computer;  // whose users its files have; older ones had the end of a very long folder there
     std::uint64_t firstLater;  // the number that the next version got after that moment; 0 in older ones
 };
@@ -246,10 +247,12 @@ ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* 
     out->firstSize.set(answer.facts.used);
     out->secondSize.set(answer.facts.size);
     out->firstLater.set(answer.facts.firstLater);
-    if (answer.facts.folder[sizeof answer.facts.folder - 1] == 0) out->computer = answer.facts.computer;
+    const bool isLongFolder = answer.facts.folder[sizeof answer.facts.folder - 1] != 0;
+    if (!isLongFolder) out->computer = answer.facts.computer;
     if (answer.facts.taken) putDate(out->taken, dateFromTime(answer.facts.taken));
     const char* const folder = reinterpret_cast<const char*>(&answer.facts) + offsetof(VolumeFacts, folder);
-    std::copy_n(folder, strnlen(folder, longestFolder), out->folder);
+    std::copy_n(folder, isLongFolder ? strnlen(folder, longestFolder) : sizeof answer.facts.folder,
+                out->folder);
     constexpr std::uint32_t raw = 47;
     out->fsType = raw;
     return imageEntry::hasResponse;
@@ -273,9 +276,11 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
             facts.size = volume.size();
             facts.taken = static_cast<std::int64_t>(in->snapshotValue.value());
             facts.firstLater = in->firstLater.value();
-            if (const std::string folder = toUtf8(textIn(in->secondName));
-                folder.size() < sizeof facts.folder)
-                folder.copy(facts.folder, folder.size());
+            // Without all of them nobody could tell where files that are newer belong.
+            if (std::string folder = toUtf8(textIn(in->secondName)); !folder.empty()) {
+                folder += '\0' + textOf(partsSeenIn(folder));
+                if (folder.size() < sizeof facts.folder) folder.copy(facts.folder, folder.size());
+            }
             const std::string type = volume.fileSystem();
             type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
             if (!type.empty()) facts.computer = People().computer();

@@ -21,6 +21,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
@@ -233,7 +234,48 @@ DWORD FileMount::attach(const std::string& place, const std::string& inside) con
     return attachTo(folderWithin(place, inside), mount_);
 }
 
-DWORD WritableMount::open(const std::string& file) {
+static bool isSeenIn(const std::vector<SeenPart>& parts, const MountedFileSystem& mount) {
+    return std::ranges::any_of(parts, [&](const SeenPart& part) {
+        return isBelow(mount.root, part.name == "/" ? std::string_view() : part.name);
+    });
+}
+
+std::vector<SeenPart> partsSeenIn(const std::string& folder) {
+    const std::string top = folder == "/" ? "" : folder;
+    std::vector<SeenPart> parts;
+    const std::vector<MountedFileSystem> mounts = mountsOf(top);
+    for (const MountedFileSystem& mount : mounts)
+        if (mount.device == mounts.front().device && isBelow(mount.directory, top) && !isSeenIn(parts, mount))
+            parts.push_back({mount.root.empty() ? "/" : mount.root, mount.directory.substr(top.size())});
+    const bool isWhole = parts.size() == 1 && parts.front().name == "/";
+    return isWhole ? std::vector<SeenPart>() : parts;
+}
+
+bool isMoreSeenThanIn(const std::string& folder) {
+    const std::vector<SeenPart> parts = partsSeenIn(folder);
+    if (parts.empty()) return false;
+    const std::string device = mountsOf(folder).front().device;
+    return std::ranges::any_of(mountsOf(""), [&](const MountedFileSystem& mount) {
+        return mount.device == device && !isSeenIn(parts, mount);
+    });
+}
+
+std::string textOf(const std::vector<SeenPart>& parts) {
+    std::string text;
+    for (const SeenPart& part : parts) (text += part.name + '\0') += part.place + '\0';
+    return text;
+}
+
+std::vector<SeenPart> partsIn(std::string_view text) {
+    std::vector<SeenPart> parts;
+    while (true) {
+        const std::string_view name = takePart(text, '\0'), place = takePart(text, '\0');
+        if (name.empty()) return parts;
+        parts.push_back({std::string(name), std::string(place)});
+    }
+}
+
+DWORD WritableMount::open(const std::string& file, const std::vector<SeenPart>& parts) {
     std::string type;
     {
         RawVolume content;
@@ -243,19 +285,46 @@ DWORD WritableMount::open(const std::string& file) {
     if (const DWORD error = volume_.open(file)) return error;
     folder_ = makeOwnFolder();
     if (folder_.empty()) return failed();
-    FileMount mount;
-    DWORD error = volume_.mount({.type = type, .readOnly = false}, mount);
-    if (!error) error = mount.attach(folder_);
-    isMounted_ = error == 0;
-    return error;
+    VolumeFile::How how{.type = type, .readOnly = false};
+    if (!parts.empty() && type == "btrfs") how.subvolumeId = "5";  // its top, whatever is mounted by default
+    {
+        FileMount mount;
+        if (const DWORD error = volume_.mount(how, mount)) return error;
+        if (const DWORD error = mount.attach(folder_)) return error;
+    }
+    mounted_.push_back(folder_);
+    return parts.empty() ? 0 : mountParts(parts);
+}
+
+// Each is taken from the whole volume, which makes room for them.
+DWORD WritableMount::mountParts(const std::vector<SeenPart>& parts) {
+    std::vector<Descriptor> taken;
+    for (const SeenPart& part : parts) {
+        constexpr unsigned how = OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_EMPTY_PATH;
+        const Descriptor folder = folderWithin(folder_, part.name);
+        if (!folder.open()) return whyNotReached();
+        taken.emplace_back(open_tree(folder.number(), "", how));
+        if (!taken.back().open()) return failed();
+    }
+    if (const DWORD error = endMount(folder_)) return error;
+    mounted_.clear();
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        if (const DWORD error = attachTo(folderWithin(folder_, parts[i].place), taken[i])) return error;
+        mounted_.push_back(folder_ + parts[i].place);
+    }
+    return 0;
 }
 
 DWORD WritableMount::end() {
-    const DWORD error = std::exchange(isMounted_, false) ? endMount(folder_) : 0;
-    if (error) (void)endMountLater(folder_);
+    DWORD first = 0;
+    for (; !mounted_.empty(); mounted_.pop_back()) {
+        const DWORD error = endMount(mounted_.back());
+        if (error) (void)endMountLater(mounted_.back());
+        if (!first) first = error;
+    }
     if (!folder_.empty()) (void)rmdir(folder_.c_str());
     folder_.clear();
-    return error;
+    return first;
 }
 
 bool maySystemMount() {

@@ -77,19 +77,36 @@ private:
     Descriptor loop_;
 };
 
+// A part of a volume that is mounted by itself, as installers do with those of btrfs.
+struct SeenPart {
+    std::string name;   // "/@home", "/" for all of the volume
+    std::string place;  // in the folder of the volume: "/home", "" for that folder
+    bool operator==(const SeenPart&) const = default;
+};
+// What is seen of a volume in the folder where it is mounted, and below; none where that is all of it.
+std::vector<SeenPart> partsSeenIn(const std::string& folder);
+// Whether something of the volume is mounted elsewhere that is not seen in its folder.
+bool isMoreSeenThanIn(const std::string& folder);
+// As they travel with an image: a zero behind each name and place.
+std::string textOf(const std::vector<SeenPart>& parts);
+std::vector<SeenPart> partsIn(std::string_view text);
+
 // What is in the file can be changed, in a folder that only this process's user enters.
 class WritableMount : NoCopy {
 public:
     ~WritableMount() { (void)end(); }
 
-    DWORD open(const std::string& file);
+    // With its parts where they were.
+    DWORD open(const std::string& file, const std::vector<SeenPart>& parts = {});
     DWORD end();  // all is in the file then
     const std::string& folder() const { return folder_; }
 
 private:
+    DWORD mountParts(const std::vector<SeenPart>& parts);
+
     VolumeFile volume_;
     std::string folder_;
-    bool isMounted_ = false;
+    std::vector<std::string> mounted_;
 };
 
 // Others than root have programs that read a few kinds of volumes for them.

@@ -153,6 +153,26 @@ std::string RawVolume::uuid() const {
     return uuidText(bytes.data());
 }
 
+bool RawVolume::isPartOfMore() const {
+    constexpr off_t countOfBtrfs = 65536 + 136;
+    std::uint64_t count = 0;
+    return fileSystem() == "btrfs" &&
+           pread(descriptor_.number(), &count, sizeof count, countOfBtrfs) == sizeof count && count > 1;
+}
+
+std::vector<std::string> RawVolume::disksTogether() const {
+    std::vector<std::string> disks;
+    const std::string own = uuid();
+    std::error_code error;
+    for (const std::string& name : namesIn("/sys/class/block", error)) {
+        RawVolume other;
+        const std::string device = "/dev/" + name;
+        if (other.open(device, Access::read) == 0 && other.uuid() == own) disks.push_back(device);
+    }
+    std::ranges::sort(disks);
+    return disks;
+}
+
 std::optional<MountedFileSystem> RawVolume::mount() const {
     struct stat facts;
     if (!isDevice_ || fstat(descriptor_.number(), &facts) != 0) return std::nullopt;

@@ -43,6 +43,9 @@ public:
     std::string fileSystem() const;
     // The number that such a file system has got for itself, as text; empty for others.
     std::string uuid() const;
+    // Whether its file system lies on other disks as well, as btrfs may; and all of them that are here.
+    bool isPartOfMore() const;
+    std::vector<std::string> disksTogether() const;
     // All that a copy needs. What the file system does not tell, or only after it was mended, is used, and
     // so are gaps up to this size.
     void usedSpace(std::uint64_t gap, std::vector<ByteRange>& used) const;
