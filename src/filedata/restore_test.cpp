@@ -509,6 +509,9 @@ TEST_F(Restore, missesTheDataOfAFile) {
     attrib_t attrib;
     attrib.fileSize = 5;
     EXPECT_EQ(write("file", Bytes().u8(5), attrib), rc::writeFailed);
+    for (const BlockType ofService : {BlockType::directoryService, BlockType::certificateService})
+        EXPECT_EQ(write("database", Bytes().u8(5).block(ofService, Bytes().text("known")), attrib),
+                  rc::success);
     attrib.flags = attribFlag::migrated;  // its data is elsewhere
     EXPECT_EQ(write("file", Bytes().u8(5), attrib), rc::success);
 }

@@ -86,7 +86,8 @@ Rc StreamWriter::beginBlock(BlockType type, std::uint64_t size) {
         static_cast<void>(trMsgPrintfIf(TR_FILEOPS, 20527, object_.name));
         return rc::streamUnknown;
     }
-    dataSeen_ |= row->part == SdbPart::data;
+    const bool isOfService = type == BlockType::directoryService || type == BlockType::certificateService;
+    dataSeen_ |= row->part == SdbPart::data || isOfService;
     ZAR_TRACE(TR_SDB, "fioWrite(%s): block of type %d, %llu bytes\n", object_.name, static_cast<int>(type),
               size);
     if (row != row_) {
