@@ -5,7 +5,7 @@ packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmar
           libvirt-dev libnbd-dev libfuse3-dev fuse3 libarchive-dev libssh2-1-dev"
 # Machines for tests: nothing else needs them.
 [ "${0##*/}" != test ] || packages="$packages libvirt-daemon libvirt-clients qemu-system-x86 qemu-utils libvhdi-utils ovmf swtpm swtpm-tools
-                                           fdisk lvm2 fuse2fs ntfs-3g"
+                                           fdisk lvm2 fuse2fs ntfs-3g exfatprogs exfat-fuse"
 # They open ports of this machine, which is not for everybody.
 [ -z "${CI:-}" ] || packages="$packages openssh-server samba samba-vfs-modules smbclient iproute2"
 # Programs for Windows machines, and what tries them.

@@ -114,6 +114,10 @@ private:
     std::optional<std::uint64_t> stateInDoubt(const fileSpec_t& object, DirEntry& entry,
                                               const ServerObject& server);
     bool changedBefore(const fileSpec_t& object, DirEntry& entry, const dsDate& backedUp);
+    using Look = std::pair<std::uint64_t, std::uint64_t>;  // size and date
+    std::set<Look> looksOfOthers(const fileSpec_t& directory, const DirEntryList& local,
+                                 std::span<const DirFilePtr> server) const;
+    bool mayBeAnother(const fileSpec_t& object, DirEntry& entry) const;
     Rc settleDoubts();
     bool wasApart(const Doubt& doubt);
 
@@ -136,6 +140,7 @@ private:
     std::optional<ComparedFiles> compared_;
     std::optional<ServerClock> clock_;
     std::vector<Doubt> doubts_;
+    std::set<Look> looksOfOthers_;        // in the folder that is compared
     std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
@@ -259,8 +264,11 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     if (!spec_.noDirs)
         rc = ProcList(directory, listing.directories,
                       node ? node->directories() : std::span<const DirNodePtr>());
-    if (rc.ok() && !spec_.noFiles)
-        rc = ProcList(directory, listing.files, node ? node->files() : std::span<const DirFilePtr>());
+    if (rc.ok() && !spec_.noFiles) {
+        const std::span<const DirFilePtr> known = node ? node->files() : std::span<const DirFilePtr>();
+        looksOfOthers_ = looksOfOthers(directory, listing.files, known);
+        rc = ProcList(directory, listing.files, known);
+    }
     if (node) inventory_.leaveDirectory(*node);
     return rc;
 }
@@ -476,6 +484,7 @@ std::optional<std::uint64_t> IncrementalWalk::stateInDoubt(const fileSpec_t& obj
                                                            const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return {};
     const std::uint64_t stored = server.attrib->dep.changeMark;
+    if (mayBeAnother(object, entry)) return entry.attrib.dep.changeMark;
     if (fioIsStill(*server.attrib, entry.attrib) && !(stored & justChanged)) return {};
     // Two versions may have one date: noted is which of them was compared with what.
     const std::uint64_t state = entry.attrib.dep.changeMark + 3 * stored;
@@ -488,6 +497,39 @@ std::optional<std::uint64_t> IncrementalWalk::stateInDoubt(const fileSpec_t& obj
         return state;
     compared_->note(name, state, server.insDate);
     return {};
+}
+
+// Some disks keep neither numbers of files nor when they were changed. When names came there or went, a file
+// may have got that of another one: pictures of one size and date, which somebody has numbered anew.
+std::set<IncrementalWalk::Look> IncrementalWalk::looksOfOthers(const fileSpec_t& directory,
+                                                               const DirEntryList& local,
+                                                               std::span<const DirFilePtr> server) const {
+    std::set<Look> looks;
+    if (!compared_ || !directory.folder || local.empty() || server.empty() ||
+        keepsFileNumbers(w32AddLongPathPrefix(fmGetRealPathName(directory)),
+                         directory.folder->identity().volume))
+        return looks;
+    const auto lookOf = [](const attrib_t& attrib) {
+        return Look{attrib.fileSize, attrib.dep.ftLastWriteTime};
+    };
+    auto entry = local.begin();
+    auto known = server.begin();
+    while (entry != local.end() || known != server.end()) {
+        const int next = entry == local.end()    ? 1
+                         : known == server.end() ? -1
+                                                 : order_.compare((*entry)->name, (*known)->name());
+        if (next < 0) looks.insert(lookOf((*entry)->attrib));
+        if (next > 0) looks.insert(lookOf((*known)->attrib));
+        entry += next <= 0;
+        known += next >= 0;
+    }
+    return looks;
+}
+
+bool IncrementalWalk::mayBeAnother(const fileSpec_t& object, DirEntry& entry) const {
+    if (!looksOfOthers_.contains({entry.attrib.fileSize, entry.attrib.dep.ftLastWriteTime})) return false;
+    readWhenAlone(object, entry);
+    return entry.changeTime == entry.attrib.dep.ftLastWriteTime;
 }
 
 bool IncrementalWalk::changedBefore(const fileSpec_t& object, DirEntry& entry, const dsDate& backedUp) {
