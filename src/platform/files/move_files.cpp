@@ -62,7 +62,10 @@ int renameToFree(const char* from, const char* to) {
     if (errno != EINVAL && errno != ENOSYS) return errno;
     // This file system can't promise it; look first.
     if (exists(to)) return EEXIST;
-    return rename(from, to) == 0 ? 0 : errno;
+    if (rename(from, to) == 0) return 0;
+    // Some disks, such as exFAT, say so of a name that they don't take.
+    const std::string around = std::string(to).substr(0, std::string_view(to).rfind('/') + 1);
+    return errno == ENOENT && exists(from) && exists((around + '.').c_str()) ? EINVAL : errno;
 }
 
 // Whether both paths end in the same entry of the same directory.

@@ -19,6 +19,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
 #include "platform/security/posix_security.h"
+#include "platform/volumes/mounts.h"
 
 namespace zar {
 namespace {
@@ -85,7 +86,13 @@ bool keepsRights(int folder) {
 Descriptor makeFolder(int in, const char* name, mode_t mode) {
     timespec begun{};
     clock_gettime(CLOCK_REALTIME_COARSE, &begun);  // as the kernel dates what it makes
-    if (mkdirat(in, name, mode) != 0) return {};
+    if (mkdirat(in, name, mode) != 0) {
+        struct stat around {};
+        // Some disks, such as exFAT, say so of a name that they don't take.
+        if (errno == ENOENT && in != AT_FDCWD && fstat(in, &around) == 0 && around.st_nlink > 0)
+            errno = fileSystemKind(in) == FileSystemKind::pseudo ? ENOENT : EINVAL;
+        return {};
+    }
     Descriptor made = openIn(in, name);
     if (made.open() && (isNew(made, begun) || !keepsRights(in))) return made;
     unlinkat(in, name, AT_REMOVEDIR);

@@ -84,7 +84,9 @@ FileSystemKind kindOfFuse(dev_t device) {
         const std::size_t line = table.find(number);
         const std::size_t end = std::min(table.find('\n', line), table.size());
         const std::size_t type = line == std::string::npos ? line : table.find(" - ", line);
-        if (type < end && table.compare(type + 3, 8, "fuseblk ") == 0) kind = FileSystemKind::local;
+        const auto is = [&](std::string_view one) { return table.compare(type + 3, one.size(), one) == 0; };
+        // A disk that a program reads, or several that one joins.
+        if (type < end && (is("fuseblk ") || is("fuse.mergerfs "))) kind = FileSystemKind::local;
     }
     lastDevice = device;
     lastKind = kind;
