@@ -323,8 +323,9 @@ TEST(Catalogue, daysPassWhateverTheClockDoes) {
 
         ObjectCatalogue catalogue;
         ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
-        // The active one, what was there before, the deleted file and the archive.
-        for (const auto& [days, versions] : {std::pair(0, 4), {1, 4}, {9, 4}, {11, 1}}) {
+        // The active one, what was there before, the deleted file, which may come back for longer, and the
+        // archive.
+        for (const auto& [days, versions] : {std::pair(0, 4), {1, 4}, {9, 4}, {11, 2}, {31, 1}}) {
             clock.ahead = days * day;
             ASSERT_EQ(client.store(others, u"\\", u"f", "x"), 0);
             EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
@@ -438,7 +439,8 @@ TEST(Catalogue, keepsEachVersionOfADeletedFileForItsDays) {
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2", "3"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
     ASSERT_EQ(client.expire(fs, u"\\", u"f"), 0);
-    for (const auto& [days, versions] : {std::pair(4, 3u), {10, 3u}, {19, 3u}, {21, 0u}}) {
+    for (const auto& [days, versions] :
+         {std::pair(4, 3u), {10, 3u}, {19, 3u}, {21, 1u}, {29, 1u}, {31, 0u}}) {
         clock.ahead = days * day;
         ASSERT_EQ(client.store(fs, u"\\", u"other", "x"), 0);
         EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());

@@ -476,7 +476,7 @@ Rc ObjectChanges::isRebound(const Kept& version, bool& lately) {
 
 // All versions of one object, newest first. The newest decides which rules hold. But a file that was deleted
 // lately may have been away for a night, and a class may have been missing in the options: until that is
-// sure, the older versions stay as if there had been nothing.
+// sure, all versions stay as if there had been nothing, whatever the class keeps of deleted files.
 Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions, Patience patience) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
     const Kept& newest = versions.front();
@@ -529,10 +529,10 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions, Pati
             continue;
         }
         const bool onlyOne = !exists && kept == 0;
-        const bool keep =
-            version.ended == 0 || ((most == noLimit || kept < most) &&
-                                   (!over(version, onlyOne ? rules->retainOnly : rules->retainExtra) ||
-                                    (onlyOne && outlivesOlder(version))));
+        const bool keep = version.ended == 0 || (onlyOne && mayComeBack) ||
+                          ((most == noLimit || kept < most) &&
+                           (!over(version, onlyOne ? rules->retainOnly : rules->retainExtra) ||
+                            (onlyOne && outlivesOlder(version))));
         if (keep)
             ++kept;
         else

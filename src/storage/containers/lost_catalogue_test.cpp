@@ -280,7 +280,12 @@ TEST_F(LostCatalogue, whatWasDeletedStaysDeleted) {
     for (const char16_t* name : {u"in place", u"with its container"})
         EXPECT_EQ(client()->store(fs, u"\\", name, std::string(200'000, 's')), 0);
     for (const char16_t* name : {u"in place", u"with its container"})
-        EXPECT_EQ(client()->change(named<verb::BackDel>(fs, name)), 0);
+        for (const FoundObject& version : client()->find(fs, u"\\", name)) {
+            verb::ObjectDel del;
+            del.repository = Repository::backup;
+            del.versId = version.id;
+            EXPECT_EQ(client()->change(del), 0);
+        }
     removeDeleted();
     EXPECT_FALSE(files::exists(file("data/00000002")));
     server.reset();
