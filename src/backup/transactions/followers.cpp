@@ -13,6 +13,7 @@
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/mappings.h"
 #include "platform/names/path_map.h"
 #include "platform/time.h"
 #include "session/session.h"
@@ -73,9 +74,11 @@ Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, b
     DirectoryEntry entry;
     error = readEntry(held, entry);
     if (error || (RecordMaker().markOfChange(name, entry) | justChanged) != mark) return rc::fileChanging;
+    const FileHandle open(
+        uc_OpenObject(held, FILE_READ_DATA, error, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
+    // What a program writes to a file without a name is lost, and nobody tells it.
+    if (isOpenElsewhere(open.get())) return rc::fileInUse;
     if (!hasOthers) return psFileRemove(held);
-    const FileHandle open(uc_OpenObject(held, FILE_READ_ATTRIBUTES, error,
-                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
     const Rc rc = psFileRemove(held);
     FILE_BASIC_INFO after;
     if (rc.failed() || !GetFileInformationByHandleEx(open.get(), FileBasicInfo, &after, sizeof after))
@@ -94,7 +97,9 @@ void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnIt
     const Rc rc = remove(live, item);
     if (rc.failed())
         tellWarning(formatText(u"%s was archived, but stays here: %s.", typedPathOf(fmGetFullName(live)),
-                               rc == rc::fileChanging ? u"it has changed since" : u"it can't be deleted"));
+                               rc == rc::fileChanging ? u"it has changed since"
+                               : rc == rc::fileInUse  ? u"a program has it open"
+                                                      : u"it can't be deleted"));
     news.localDelete = rc;
 }
 

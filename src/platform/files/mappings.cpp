@@ -211,12 +211,21 @@ void zar::keepMapped(const void* start, std::size_t size) {
     (void)mlock(start, size);
 }
 
-int zar::whyNoLease(int descriptor) {
+static int whyNoLeaseOf(int descriptor, int kind) {
     // The system would tell by a signal that ends programs. This one is ignored.
     fcntl(descriptor, F_SETSIG, SIGURG);
-    if (fcntl(descriptor, F_SETLEASE, F_RDLCK) != 0) return errno;
+    if (fcntl(descriptor, F_SETLEASE, kind) != 0) return errno;
     fcntl(descriptor, F_SETLEASE, F_UNLCK);
     return 0;
+}
+
+int zar::whyNoLease(int descriptor) {
+    return whyNoLeaseOf(descriptor, F_RDLCK);
+}
+
+bool zar::isOpenElsewhere(HANDLE file) {
+    const DiskFile* const open = objectOf<DiskFile>(file);
+    return open && whyNoLeaseOf(open->descriptor(), F_WRLCK) == EAGAIN;
 }
 
 bool zar::isSettled(std::time_t changed) {

@@ -43,6 +43,8 @@ void keepMapped(const void* start, std::size_t size);
 // 0 when nobody has the file open to write, or has it in his memory so; else errno, also where that can't be
 // told.
 int whyNoLease(int descriptor);
+// Somebody else has it open, too, to read or to write, as far as the system tells.
+bool isOpenElsewhere(HANDLE file);
 
 // Whether the system has brought the pages of a file that was changed then to the disk.
 bool isSettled(std::time_t changed);

@@ -139,8 +139,9 @@ constexpr Command table[] = {
      "('ARCHIVE CLASS NOLIMIT' in 'server.opt' beside the backups keeps them for good).\n"
      "  -description=TEXT      to find them by\n"
      "  -exclude.archive=PATTERN   leaves files out; EXCLUDE is for backups, and an archive has them all\n"
-     "  -deletefiles           removes the files here once they are safe; one that\n"
-     "                         changed meanwhile stays. At a terminal it asks before; -noprompt does not\n"
+     "  -deletefiles           removes the files here once they are safe; one that changed\n"
+     "                         meanwhile, or that a program has open, stays. At a terminal it asks\n"
+     "                         before; -noprompt does not\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -archmc=CLASS          the management class, which says how long\n"
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
