@@ -63,15 +63,19 @@ bool needsSnapshot(const SnapshotRequest& own) {
     return own.requestor || isLocal(own.destination) || own.isLent;
 }
 
+// Somebody wants what this machine keeps already.
+bool readsVersion(const baSpec& spec) {
+    const auto* const differences = spec.extras.find<DifferenceRequest>();
+    return differences && !differences->existing.empty();
+}
+
 // A drive whose snapshot would be no different from itself needs none.
 bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const RunSnapshots& run, const baSpec& spec,
                               Rc& reason) {
     ProviderAnswer answer;
     reason = psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, provider, answer);
     if (reason.failed() || answer.provider != provider) return false;
-    const auto* const differences = spec.extras.find<DifferenceRequest>();
-    const bool isThere = differences && !differences->existing.empty();
-    if (provider != SnapshotProvider::vss || isThere) return true;
+    if (provider != SnapshotProvider::vss || readsVersion(spec)) return true;
     const std::u16string read = readPlaces(spec);
     const std::vector<std::string> places = linuxPathsOf(read);
     SnapshotSet trial;
@@ -241,6 +245,7 @@ bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& sessi
     Choice choice{own.provider, true};
     if (needsSnapshot(own) && own.provider != filerProvider) choice.provider = SnapshotProvider::vss;
     if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);
+    if (readsVersion(spec)) choice = {SnapshotProvider::vss, true};  // which takes no new snapshot
     // Without a wish a snapshot is taken where one can be had.
     if (!choice.isWish) choice.provider = SnapshotProvider::vss;
     if (!own.given.empty()) {

@@ -11,6 +11,8 @@
 #include "backup/walk/listed_objects.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/words.h"
 #include "base/trace/trace_flags.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
@@ -77,14 +79,25 @@ std::int64_t lastUse(SessionObject& session, std::u16string_view fileSpace) {
     return deleted < used ? used : 0;
 }
 
-// What is there already and is to be read in place of a new snapshot.
-std::string existingFor(const baSpec& spec, const WantedSnapshots& wanted, bool isFirst) {
+// What is there already and is to be read in place of a new snapshot; `last`: what the last backup has read.
+std::string existingFor(const baSpec& spec, const WantedSnapshots& wanted, bool isFirst,
+                        const std::string& last = {}) {
     const bool asBase = isFirst && wanted.useExistingBase;
     if (!asBase && !wanted.useLatest) return {};
-    std::string set =
-        setOfVersion(readFolder(spec), asBase ? wanted.baseSnapshotName : wanted.diffSnapshotName);
-    if (set.empty()) nlPrintf(7594, folderForPeople(spec));
-    return set;
+    const VersionToRead version =
+        versionToRead(readFolder(spec), asBase ? wanted.baseSnapshotName : wanted.diffSnapshotName);
+    const std::string folder = folderForPeople(spec);
+    if (version.set.empty())
+        nlPrintf(7594, folder);
+    else if (version.set == last)
+        tellWarning(
+            formatText(u"The last backup of %s had its version %d of %s, too: nothing newer is backed "
+                       u"up. 'zarc backup local %s' keeps a new one.",
+                       folder, version.number, dateToString(version.taken), forShell(folder)));
+    else
+        nlOutputMsg(Severity::I, formatText(u"Version %d of %s is backed up, of %s.", version.number, folder,
+                                            dateToString(version.taken)));
+    return version.set;
 }
 
 FolderChanges* changesOf(const baSpec& spec) {
@@ -166,6 +179,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     const std::string rules = toUtf8(rulesDigest(spec.fileSpec, *session.options(), session));
     DifferenceRequest& request = spec.extras.get<DifferenceRequest>();
     const WantedSnapshots& wanted = spec.extras.get<WantedSnapshots>();
+    std::string before;
     const bool beginsAnew = !ofFiler && wanted.createNewBase == WantedSnapshots::NewBase::yes;
     (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {
         std::erase_if(bases, isDoubtful);
@@ -174,7 +188,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
         const auto line = std::ranges::find_if(
             bases, [&](const DifferenceBase& base) { return isOurs(base) && base.folder == folder; });
         request.isFirst = line == bases.end();
-        if (!request.isFirst) own.snapshot = line->snapshot;
+        if (!request.isFirst) own.snapshot = before = line->snapshot;
         const bool sameRules = !request.isFirst && line->rules == rules;
         if (request.isFirst)
             bases.push_back(own);
@@ -182,7 +196,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
             *line = own;
         if (!sameRules) own.snapshot.clear();
     });
-    if (!ofFiler) request.existing = existingFor(spec, wanted, own.snapshot.empty());
+    if (!ofFiler) request.existing = existingFor(spec, wanted, own.snapshot.empty(), before);
     if (!request.existing.empty()) (void)spec.extras.get<EarlierState>();
     request.folder = std::make_shared<FolderChanges>(std::move(own), rules, spec.fileSpec.hl.str());
     return {};

@@ -187,7 +187,7 @@ bool canTellDifferences(std::u16string_view drive, const std::string& folder) {
     return trial.add(drive, {folder}, SnapshotSet::Of::fileSystems) == 0 && trial.canTellDifferences(folder);
 }
 
-std::string setOfVersion(std::u16string_view folder, std::u16string_view number) {
+VersionToRead versionToRead(std::u16string_view folder, std::u16string_view number) {
     std::vector<CDataContainer> versions;  // the oldest first
     if (CLocalPolicyManager().lpmQuery(versions).failed()) return {};
     const auto fits = [&](const CDataContainer& version) {
@@ -196,7 +196,8 @@ std::string setOfVersion(std::u16string_view folder, std::u16string_view number)
                !isOfOtherVolume(version, folder);
     };
     const auto last = std::ranges::find_if(versions.rbegin(), versions.rend(), fits);
-    return last == versions.rend() ? "" : toUtf8(last->getProperty(LmProperty::LM_SNAPSHOTSET_ID));
+    if (last == versions.rend()) return {};
+    return {toUtf8(last->getProperty(LmProperty::LM_SNAPSHOTSET_ID)), last->number(), last->date()};
 }
 
 DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change) {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "backup/walk/changed_objects.h"
+#include "base/text/ds_date.h"
 #include "filespace/snapshot_log.h"
 #include "platform/snapshots/snapshot_maker.h"
 #include "platform/types.h"
@@ -34,9 +35,14 @@ std::vector<DifferenceBase> differenceBases();
 // Whether a folder of a drive ("C:") lies where later snapshots can be compared with earlier ones.
 bool canTellDifferences(std::u16string_view drive, const std::string& folder);
 
-// The set behind the last version that this machine keeps of a folder ("C:\srv"), or behind the one with that
-// number. Empty when there is none.
-std::string setOfVersion(std::u16string_view folder, std::u16string_view number);
+// The last version that this machine keeps of a folder ("C:\srv"), or the one with that number. Its set of
+// snapshots is empty when there is none.
+struct VersionToRead {
+    std::string set;
+    int number = 0;
+    dsDate taken;
+};
+VersionToRead versionToRead(std::u16string_view folder, std::u16string_view number);
 
 // Changes the book while nobody else does. Answers 0 or a Win32 code; then it stays as it was.
 DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change);
