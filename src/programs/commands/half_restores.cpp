@@ -67,6 +67,10 @@ Rc typeAgain(Client& client, Console& console, const std::string& text, const Co
     if (line.options.value(u"FILELIST") == "-")
         return console.refuse(
             "Its list came on the standard input. To go on with it, type the same once more.");
+    if (!line.machine.empty())
+        return console.refuse("It signs on as " + toUtf8(line.machine) +
+                              ". To go on with it, type the same once more: " +
+                              std::string(readText(text, {}).front().get("line")));
     std::error_code error;
     const std::filesystem::path here = std::filesystem::current_path(error);
     std::filesystem::current_path(readText(text, {}).front().get("folder"), error);

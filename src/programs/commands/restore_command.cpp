@@ -457,13 +457,15 @@ private:
         const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
                               nqrServes(*session_, *requests_.front());
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
+        // The server goes on only with what it has read from this node's own backups.
+        const bool isKept = streamed && !command_.set && node_.empty() && line_.machine.empty();
         for (const auto& request : requests_) request->noQryRestore = streamed || comesWhole;
         const std::shared_ptr<restoreSpec> whole = streamed ? requests_.front() : nullptr;
         HalfRestore half;
         if (command_.bringsObjects && command_.func != RestoreFunc::image)
             half.begin(typedForLater(line_, command_.typedSet), placesOfAll(),
                        destination_.empty() ? "" : typedPathOf(destination_),
-                       streamed ? HalfRestore::By::server : HalfRestore::By::line);
+                       isKept ? HalfRestore::By::server : HalfRestore::By::line);
         if (whole) whole->extras.get<StreamedRequest>().typed = half.text();
 
         const std::string folder = destination_.empty() ? "" : typedPathOf(placeFolder());
@@ -531,10 +533,10 @@ private:
             console_.say("Does " + toUtf8(node_) +
                          " let this machine read it? There: zarc grant FOLDER -node=" +
                          forShell(toUtf8(session_->attr.names.node())));
-        if (streamed && result == rc::abortedByUser) {
+        if (isKept && result == rc::abortedByUser) {
             if (const std::string text = interruptedRestoresText(*session_); !text.empty())
                 console_.say(text);
-        } else if (streamed && isCommFailure(result)) {
+        } else if (isKept && isCommFailure(result)) {
             console_.say("'zarc restart restore' goes on with it.");
         }
         if (whole && result.ok()) endEarlierRestores(*session_, *whole);
