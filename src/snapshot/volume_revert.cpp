@@ -89,7 +89,7 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
     const StoppedPrograms stopped(directory);  // its databases
-    if (stopped.isAnyInPart()) return rc::volumeLocked;
+    if (stopped.isAnyLeft()) return rc::volumeLocked;
     const bool wasMounted = isMounted(directory);
     refusal_ = {};
     Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory, &refusal_)) : rc::providerMissing;

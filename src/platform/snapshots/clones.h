@@ -10,6 +10,7 @@ namespace zar {
 class CloneMaker : public SnapshotMaker {
 public:
     std::string_view name() const override { return "clones"; }
+    bool takesFilesInTurn() const override { return true; }
     std::vector<SnapshotPiece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
     DWORD begin(const SetRecord& record) override;
     DWORD take(const SnapshotPiece& piece) override;

@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "platform/errors.h"
@@ -12,7 +14,6 @@
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
-#include "platform/snapshots/programs_now.h"
 #include "platform/snapshots/provider.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/sqlite_writer.h"
@@ -25,6 +26,8 @@
 namespace zar {
 namespace {
 
+using namespace std::chrono_literals;
+
 std::unique_ptr<Writer> writerNamed(std::string_view name) {
     if (name.empty()) return nullptr;
     for (std::unique_ptr<Writer>& writer : machineWriters())
@@ -32,9 +35,16 @@ std::unique_ptr<Writer> writerNamed(std::string_view name) {
     return nullptr;
 }
 
+std::vector<std::string> pathsOf(const std::vector<RestoreRecord::Place>& places) {
+    std::vector<std::string> paths;
+    for (const RestoreRecord::Place& place : places) paths.push_back(place.path);
+    return paths;
+}
+
 std::vector<Component> usersOf(Writer& writer, const std::vector<RestoreRecord::Place>& places) {
     Wanted wanted;
-    for (const RestoreRecord::Place& place : places) wanted.folders.push_back(place.path);
+    wanted.folders = pathsOf(places);
+    wanted.isReplaced = true;
     return writer.components(wanted);
 }
 
@@ -104,18 +114,21 @@ void startWhoWasStopped(std::vector<std::string>& places) {
     });
 }
 
-bool hasRunningDatabase(const std::vector<RestoreRecord::Place>& places) {
-    ProgramsNow now;
-    return std::ranges::any_of(foldersOfRunningDatabases(now), [&](const std::string& folder) {
-        return std::ranges::any_of(places, [&](const auto& place) { return isBelow(folder, place.path); });
-    });
-}
-
-// What a program writes to a file that is taken away under it is lost.
-bool isOpenDatabase(const std::vector<RestoreRecord::Place>& places) {
-    return std::ranges::any_of(places, [](const RestoreRecord::Place& place) {
-        return !place.isFolder && isDatabaseOpen(place.path.c_str());
-    });
+// Who could be stopped has been: any other database there would be destroyed. A program says that it has
+// ended when it is about to.
+bool isAnyoneLeft(const std::vector<std::string>& places, bool areSomeStopped) {
+    constexpr auto longestEnd = 30s;
+    constexpr auto betweenLooks = 50ms;
+    const auto until = std::chrono::steady_clock::now() + (areSomeStopped ? longestEnd : 0s);
+    std::vector<std::string> left = databasesAtWork(places);
+    while (!left.empty() && std::chrono::steady_clock::now() < until) {
+        std::this_thread::sleep_for(betweenLooks);
+        left = databasesAtWork(places);
+    }
+    for (const std::string& database : left)
+        noticeOnce("A program works with the database " + database +
+                   ", which would be destroyed. End it before, or restore into another folder.");
+    return !left.empty();
 }
 
 RestoreRecord::Others othersOf(const Writer* writer) {
@@ -164,7 +177,7 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     if (!record.waitForPrograms()) return ERROR_BUSY;
     const bool isAside = record.hasAnythingAside();
     const bool hasUsers = (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) ||
-                          hasRunningDatabase(record.places) || isOpenDatabase(record.places);
+                          !databasesAtWork(pathsOf(record.places)).empty();
     if (writer && writer->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     isUsed =
         hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
@@ -273,7 +286,9 @@ DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
         std::erase_if(stopped_, isStopped);
         stopped_.push_back(user.text);
     }
-    return 0;
+    // The machine's own folders are used at any moment, and come back all the same.
+    const bool isOfSystem = writer_ && writer_->usage() != WriterUsage::userData;
+    return !isOfSystem && isAnyoneLeft(pathsOf(record_.places), !stopped_.empty()) ? ERROR_BUSY : 0;
 }
 
 DWORD ComponentRestore::begin(const std::stop_token& stop) {
@@ -350,7 +365,7 @@ StoppedPrograms::StoppedPrograms(const std::string& directory) {
                                              !std::ranges::all_of(component.files, isInside))) {
                 noticeOnce(component.files.front() + " has a part of its files outside of " + directory +
                            ", which would not go back with it: the database would be destroyed.");
-                isAnyInPart_ = true;
+                isAnyLeft_ = true;
                 continue;
             }
             TextPart left;
@@ -359,7 +374,6 @@ StoppedPrograms::StoppedPrograms(const std::string& directory) {
             left.set("component", component.text.text());
             component.text.set(programLock, lockOfStopped());
             Debt debt, whole;
-            // Whoever can't be stopped keeps the volume busy.
             if (debt.begin(stoppedPrograms, left.text()) != 0 || writer->stop(component) != 0) {
                 debt.end();
                 continue;
@@ -372,6 +386,7 @@ StoppedPrograms::StoppedPrograms(const std::string& directory) {
             whole.end();
             stopped_.push_back({writer.get(), std::move(left), std::move(debt)});
         }
+    isAnyLeft_ = isAnyLeft_ || isAnyoneLeft({directory}, !stopped_.empty());
 }
 
 StoppedPrograms::~StoppedPrograms() {

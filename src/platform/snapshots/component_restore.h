@@ -68,8 +68,8 @@ public:
     explicit StoppedPrograms(const std::string& directory);
     ~StoppedPrograms();
 
-    // One has files elsewhere, too, and goes on: the folder can't become what it was without them.
-    bool isAnyInPart() const { return isAnyInPart_; }
+    // Nobody can stop one, or it has files elsewhere, too, without which the folder can't become what it was.
+    bool isAnyLeft() const { return isAnyLeft_; }
 
 private:
     struct Stopped {
@@ -80,7 +80,7 @@ private:
 
     const std::vector<std::unique_ptr<Writer>> writers_ = machineWriters();
     std::vector<Stopped> stopped_;
-    bool isAnyInPart_ = false;
+    bool isAnyLeft_ = false;
 };
 
 // Restores that were killed come to their end: what was there before is there again, and who worked with it

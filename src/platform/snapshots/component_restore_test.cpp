@@ -407,13 +407,13 @@ TEST_F(ComponentRestores, startProgramsWithoutWhatTheyNotedThen) {
     putWith("\\nfiles " + at("log"));
     {
         const StoppedPrograms stopped(at("db"));
-        EXPECT_TRUE(stopped.isAnyInPart()) << "its log would stay as it is";
+        EXPECT_TRUE(stopped.isAnyLeft()) << "its log would stay as it is";
         EXPECT_TRUE(fs::exists(running));
     }
     putWith("");
     {
         const StoppedPrograms stopped(at("db"));
-        EXPECT_FALSE(stopped.isAnyInPart());
+        EXPECT_FALSE(stopped.isAnyLeft());
         EXPECT_FALSE(fs::exists(running));
         put("db/pid", "1");
     }

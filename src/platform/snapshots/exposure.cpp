@@ -131,6 +131,15 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
         for (const SnapshotPiece& piece : record.pieces())
             if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
                 if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
+        // Databases that their programs have copied, where the pieces were not made at one moment.
+        for (const VolumeRecord& volume : record.volumes)
+            for (const auto& [place, copy] : volume.copies) {
+                const bool isInside = isBelow(place, top);
+                if (copy.empty() || copy == place || (!isInside && !isBelow(top, place))) continue;
+                const DWORD error = isInside ? mountLive(copy, spot + place.substr(top.size()))
+                                             : mountLive(copy + top.substr(place.size()), spot);
+                if (error) return error;
+            }
         if (const DWORD error = showOnly(spot)) return error;
         whole = copyOfTree(spot, AT_RECURSIVE);
         return whole.open() ? 0 : errorFromErrno(errno);

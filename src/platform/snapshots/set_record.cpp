@@ -260,6 +260,10 @@ std::vector<SetRecord> notedOn(const MountedFileSystem& mount, std::string_view 
     std::erase_if(found, [&](SetRecord& record) {
         const bool isIts = std::ranges::any_of(
             record.pieces(), [&](const SnapshotPiece& piece) { return piece.maker == maker; });
+        // Copies lie at the machine that made them: whoever has written this could name any file of ours.
+        for (VolumeRecord& volume : record.volumes)
+            std::erase_if(volume.copies,
+                          [](const Copied& one) { return !one.copy.empty() && one.copy != one.at; });
         std::string then;
         return !record.keep || !isIts ||
                readWholeFile(store.folder(record.id) + std::string(placeName), then) != 0 ||

@@ -35,6 +35,7 @@ struct Wanted {
     std::vector<std::string> folders = {};  // nothing else will be read; none: everything
     bool whole = false;                     // a version that stays: nothing may be read live
     std::shared_ptr<ProgramsNow> programs = std::make_shared<ProgramsNow>();  // or those seen before
+    bool isReplaced = false;  // by a restore: who worked there lately has ended his work
 
     bool isEverything() const { return directory.empty() && folders.empty(); }
     // Whether a walk of the folders comes through a directory.
@@ -59,6 +60,8 @@ public:
 
     virtual std::string_view name() const = 0;
     virtual bool isHardware() const { return false; }
+    // Whether a piece is made file by file: the last of them is later than the first.
+    virtual bool takesFilesInTurn() const { return false; }
     // What it would make of a file system; nothing when it can't.
     virtual std::vector<SnapshotPiece> plan(const MountedFileSystem& mount, const Wanted& wanted) = 0;
 

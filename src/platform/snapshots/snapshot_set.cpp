@@ -340,7 +340,8 @@ SnapshotSet::Kept SnapshotSet::isKept(std::size_t drive, const Component& compon
     }
     if (std::ranges::any_of(holders, [](const SnapshotPiece* one) { return !one || one->maker.empty(); }))
         return Kept::live;
-    return holders.size() == 1 ? Kept::atOneMoment : Kept::inPieces;
+    const SnapshotMaker* const maker = makerOf(makers_, **holders.begin());
+    return holders.size() == 1 && maker && !maker->takesFilesInTurn() ? Kept::atOneMoment : Kept::inPieces;
 }
 
 DWORD SnapshotSet::takePieces() {

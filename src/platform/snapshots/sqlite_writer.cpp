@@ -300,6 +300,21 @@ bool isDatabaseOpen(const char* file) {
     return journalOf(opened) != Journal::none && whyNoLease(opened.number()) == EAGAIN;
 }
 
+std::vector<std::string> databasesAtWork(const std::vector<std::string>& places) {
+    Wanted wanted;
+    wanted.folders = places;
+    std::vector<std::string> found = foldersOfRunningDatabases(*wanted.programs);
+    std::erase_if(found, [&](const std::string& folder) { return !wanted.includes(folder); });
+    std::set<std::string> files;
+    for (const std::string& file : openFiles(wanted)) files.insert(databaseOf(file));
+    // Of programs that only their owner can look at, the file itself tells.
+    for (const std::string& place : places)
+        if (isFile(lookFor(place))) files.insert(databaseOf(place));
+    std::ranges::copy_if(files, std::back_inserter(found),
+                         [](const std::string& file) { return isDatabaseOpen(file.c_str()); });
+    return found;
+}
+
 std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file) const {
     if (databaseOf(file) != file) return {};
     std::vector<std::string> ends = {"-wal", "-shm", "-journal"};
@@ -322,7 +337,9 @@ std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::set<std::string> databases;  // also when only a journal is wanted
     for (const std::string& file : openFiles(wanted)) databases.insert(databaseOf(file));
     for (const std::string& file : wanted.folders)
-        if (isFile(lookFor(file)) && isDatabaseInUse(file.c_str())) databases.insert(databaseOf(file));
+        if (isFile(lookFor(file)) &&
+            (wanted.isReplaced ? isDatabaseOpen(databaseOf(file).c_str()) : isDatabaseInUse(file.c_str())))
+            databases.insert(databaseOf(file));
     for (const std::string& file : databases)
         if (const Journal journal = journalOf(openToRead(file)); journal != Journal::none) {
             const std::filesystem::path path(file);

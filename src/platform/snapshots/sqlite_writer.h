@@ -40,4 +40,8 @@ bool isDatabaseInUse(const char* file);
 // Whether a file is a database that somebody certainly has open to write.
 bool isDatabaseOpen(const char* file);
 
+// Databases of any kind that programs work with now and that have something in these places: folders, or
+// files of SQLite. Nobody may exchange anything there, for what they write from then on would be lost.
+std::vector<std::string> databasesAtWork(const std::vector<std::string>& places);
+
 }  // namespace zar

@@ -146,6 +146,9 @@ TEST_F(ReadingDatabases, findsOneThatSomebodyHasJustClosed) {
     Wanted named;
     named.folders = {file_};
     EXPECT_EQ(writer_.components(named).size(), 1U);
+    named.isReplaced = true;
+    EXPECT_EQ(writer_.components(named).size(), 0U) << "nobody keeps a restore from it";
+    named.isReplaced = false;
     std::filesystem::last_write_time(file_, std::filesystem::file_time_type::clock::now() - 2h);
     EXPECT_EQ(writer_.components(named).size(), 0U);
 }

@@ -158,8 +158,8 @@ bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
     return true;
 }
 
-// Who names such a place, or something in it, gets it back. A running database needs its folders as they are:
-// one that it has removed would keep it from starting again.
+// Who names a place with backups, or something in it, gets it back. A running database needs its folders as
+// they are: one that it has removed would keep it from starting again.
 bool ObjectChoice::goesToPlaceInUse(bool isFolder) {
     if (spec_.func != RestoreFunc::restore && spec_.func != RestoreFunc::retrieve) return false;
     const bool isSpecial = PlacesInUse::isSpecial(destination_.ll);

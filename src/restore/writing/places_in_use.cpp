@@ -30,6 +30,11 @@ std::string realFolder(const std::string& folder) {
     return std::string(LinuxPath(followTrustedLinks(windowsPathOf(folder))).view());
 }
 
+// A database's program only reads them when it starts. Any other file of its folders may be data.
+bool isOfSettings(std::string_view file) {
+    return file.ends_with(".conf") || file.ends_with(".cnf");
+}
+
 // A folder with backups has the first two, the home of their owner the others.
 constexpr std::string_view catalogue = "/catalogue.db", keyOfStore = "/key", keyOfHome = "/krvpswd.key",
                            registry = "/machine/registry";
@@ -79,7 +84,7 @@ std::string PlacesInUse::databaseOf(const std::string& top, const std::string& f
         ProgramsNow now;
         databases_ = foldersOfRunningDatabases(now);
     }
-    if (databases_->empty() || file == top) return {};
+    if (databases_->empty() || (file == top && isOfSettings(file))) return {};
     const std::string folder = realFolder(file.substr(0, file.rfind('/') + 1));
     const auto found = std::ranges::find_if(
         *databases_, [&](const std::string& database) { return isBelow(folder, database); });

@@ -19,7 +19,7 @@ public:
 
     // The place in use below `top` that a file would go to; empty: none. Asked before the file is written.
     std::string placeOf(const std::string& top, const std::string& file, bool isElsewhere);
-    // The same of databases. Who names a file of theirs gets it back.
+    // The same of databases. Who names a file with their settings gets it back.
     std::string databaseOf(const std::string& top, const std::string& file);
     // Whether the answer may differ from that for another file of the same folder.
     static bool isSpecial(std::u16string_view name);
