@@ -16,9 +16,9 @@ namespace zar {
 
 // An empty text and "*" mean any.
 struct snapInfoQuery {
-    std::u16string snapshotId;  // or a part of it
-    std::u16string fsName, filer, nasDetail, nasExport, mcName;
-    std::u16string backupDate;  // 14 digits
+    std::u16string snapshotId = {};  // or a part of it
+    std::u16string fsName = {}, filer = {}, nasDetail = {}, nasExport = {}, mcName = {};
+    std::u16string backupDate = {};  // 14 digits
     bool activeOnly = false;
 };
 

@@ -8,6 +8,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
@@ -602,10 +603,13 @@ Rc CLocalPolicyManager::lpmSetSnapshotSetImported(const SessionObject& session,
                                                   std::u16string_view snapshotSet, bool isImported) {
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
+    if (snapshotSet.size() > 2 && snapshotSet.starts_with(u'{'))
+        snapshotSet = snapshotSet.substr(1, snapshotSet.size() - 2);  // here they stand without
     std::vector<CDataContainer*> meant;
+    const std::u16string& node = session.attr.names.authorizingNode();
     for (CDataContainer& container : repository.containers)
-        if (container.isInUse() && container.has(LM_NODENAME, session.attr.names.authorizingNode()) &&
-            (snapshotSet.empty() || container.has(LM_SNAPSHOTSET_ID, snapshotSet)))
+        if (container.isInUse() && StriCmp(container.getProperty(LM_NODENAME), node) == 0 &&
+            (snapshotSet.empty() || StriCmp(container.getProperty(LM_SNAPSHOTSET_ID), snapshotSet) == 0))
             meant.push_back(&container);
     const auto isSeen = [](const CDataContainer* one) { return !one->getProperty(LM_EXPOSED_NAME).empty(); };
     if (!isImported && std::ranges::any_of(meant, isSeen)) return rc::leftOut;
