@@ -26,3 +26,14 @@ if [ -n "$missing" ]; then
     DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends $missing >/dev/null
 fi
 unset packages missing package root
+
+# keep_libraries PROGRAM...: apt removes unasked what only came for another package. What these load stays, also
+# when the packages go that were needed to build them.
+keep_libraries() {
+    local kept root=""
+    command -v apt-mark >/dev/null || return 0
+    kept=$(readelf -d "$@" 2>/dev/null | sed -n 's/.*(NEEDED).*\[\(.*\)\]/*\/\1/p' | sort -u | xargs -r dpkg-query -S 2>/dev/null |
+        sed 's/:.*//' | sort -u | grep -Fx "$(apt-mark showauto)") || return 0
+    [ "$(id -u)" = 0 ] || root=sudo
+    $root apt-mark manual $kept >/dev/null
+}

@@ -14,6 +14,7 @@
 #include "base/environment.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/machine_guid.h"
 #include "base/memory_pool.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/message_repository.h"
@@ -53,6 +54,7 @@
 #include "platform/machine.h"
 #include "platform/processes/memory_limit.h"
 #include "platform/registry/registry_hives.h"
+#include "platform/this_computer.h"
 #include "reduction/key_ring.h"
 #include "reduction/subfile/delta_object.h"
 #include "restore/restore_kind.h"
@@ -126,9 +128,14 @@ class MachineMember : public EngineMember {
 public:
     Rc start(StartUp& startUp) override {
         if (!current<Machine>()) {
-            machine_.emplace(engineHome(startUp.settings) + "/machine");
+            const std::string directory = engineHome(startUp.settings) + "/machine";
+            std::string name;
+            const bool begins = readWholeFile(directory + "/computer-name", name) == ERROR_FILE_NOT_FOUND;
+            machine_.emplace(directory);
             if (machine_->error()) return TransWin32Err(machine_->error());
             present_.emplace(*machine_);
+            // A server keeps its name wherever its folder goes.
+            if (startUp.settings.home.empty()) settleIn(computers_.emplace(directory, begins));
         }
         applyPendingRenames();  // what fails is tried again at the next start
         replaceRegistryKeys();
@@ -136,8 +143,18 @@ public:
     }
 
 private:
+    // By its number and name backups tell whose they are.
+    void settleIn(ComputersOfHome& computers) {
+        computersPresent_.emplace(computers);
+        if (computers.cameHere()) (void)utGuidWrite(utGuidCreate());
+        if (computers.cameHere() && computers.isUnused()) machine_->setComputerName(hostName());
+        computers.save();
+    }
+
     std::optional<Machine> machine_;
     std::optional<Present<Machine>> present_;
+    std::optional<ComputersOfHome> computers_;
+    std::optional<Present<ComputersOfHome>> computersPresent_;
 };
 
 // Configuration and logs lie in the home directory unless the environment names others.

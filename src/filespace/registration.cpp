@@ -11,6 +11,7 @@
 #include "filespace/attribute_updates.h"
 #include "filespace/codes.h"
 #include "filespace/name_migration.h"
+#include "filespace/writers.h"
 #include "object/file_names.h"
 #include "platform/system_info.h"
 #include "session/session.h"
@@ -210,10 +211,12 @@ Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& sp
         if (rc.ok()) rc = fsQueryByName(session, fsName, record);
     }
     if (rc.failed()) return rc;
-    if (newlyAdded)  // what an earlier one of this name had is over
+    if (newlyAdded) {  // what an earlier one of this name had is over
         record.backStartDate = record.backCompleteDate = record.incrImageDate = {};
-    else if (record.failOverWriteDelay == 0)
+        (void)fsNoteWriter(session, record);  // a note for people
+    } else if (record.failOverWriteDelay == 0) {
         rc = bringUpToDate(session, info, record);
+    }
     if (rc.failed()) return rc;
 
     if (record.failOverWriteDelay == 0) return {};

@@ -11,6 +11,7 @@
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
+#include "platform/this_computer.h"
 #include "platform/volumes/mounts.h"
 
 namespace zar {
@@ -48,17 +49,6 @@ std::u16string computerNameOf(std::u16string_view host) {
     if (name.empty()) name = u"LINUX";
     const std::u16string end = u"-" + checksumOf(whole);
     return name.substr(0, longestComputerName - end.size()) + end;
-}
-
-std::u16string hostName() {
-    char host[256] = "";
-    gethostname(host, sizeof host - 1);
-    std::string name = host;
-    if (name.empty()) name = "linux";
-    // Many machines have this one.
-    std::string id;
-    if (name.starts_with("localhost") && readWholeFile("/etc/machine-id", id) == 0) name += "." + id;
-    return toUtf16(name);
 }
 
 bool writeAll(int file, std::string_view content) {

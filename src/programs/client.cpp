@@ -37,6 +37,7 @@
 #include "programs/console.h"
 #include "programs/known_stores.h"
 #include "programs/lost_machine.h"
+#include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
@@ -109,7 +110,8 @@ std::string unchangeableText(const std::string& folder) {
         return place + "the disk can only be read. Let -storage name another one.";
     const std::string text = place + "that belongs to " + ownerOf(folder) + ", or the disk can only be read.";
     const bool isEmpty = std::filesystem::is_empty(folder, why) && !why;
-    if (isEmpty) return text + " This makes it yours: " + makesOwnText(folder);
+    // Somebody may have taken the folder, and her backups in it are still hers.
+    if (isEmpty || isOwn(folder + "/data")) return text + " This makes it yours: " + makesOwnText(folder);
     return text + " Let -storage name a folder of your own" +
            (ownerOf(folder) == "root" ? ", or begin the line with sudo." : ".");
 }
@@ -146,33 +148,6 @@ std::string idOfHome() {
     if (utGuidEnsure(id).ok())
         for (const std::uint8_t byte : id) text += formatNarrow("%02x", byte);
     return text;
-}
-
-// Two that go by one name take each other's files for deleted. Who writes there is noted in the folder, and
-// of each name the last one at the end. Whether this one is new among them.
-bool tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
-    const std::string id = idOfHome(), name = toUtf8(options.nodeName) + " ", own = name + id;
-    if (id.empty()) return false;
-    const std::string file = folder + "/machines", lines = textOf(file);
-    std::string others;
-    std::string_view last;
-    for (std::string_view rest = lines; !rest.empty();) {
-        const std::string_view line = takePart(rest, '\n');
-        if (line.substr(0, line.rfind(' ') + 1) == name) last = line;
-        if (line != own) (others += line) += '\n';
-    }
-    if (last == own) return false;
-    const bool isNewHere = !last.empty() && !hasLine(lines, own);
-    if (!last.empty() && !options.clusterNode)  // which are meant to share one
-        console.say("Another computer, or another user of this one, has written backups of " +
-                    toUtf8(options.nodeName) + " to " + folder +
-                    (isNewHere ? ". What only that one has stays this time, and counts as deleted from the "
-                                 "next backup on: if both go on, give"
-                               : ". Each takes the other's files for deleted: if both go on, give") +
-                    " this one a name of its own now, with the line 'NODENAME NAME' in " +
-                    typedPathOf(options.optionsFilePath) + ".");
-    (void)replaceFile(windowsPathOf(file), others + own + '\n');
-    return isNewHere;
 }
 
 // Earlier versions have noted in the store alone what this home had written there. That counts once, before
@@ -262,63 +237,6 @@ void tellOtherStores(Console& console) {
                     " but with a command of its own: zarc incremental FOLDER -storage=" + places.front());
 }
 
-// Of the cards that have one of their own, whatever they show a network.
-std::vector<std::string> hardwareAddresses() {
-    std::vector<std::string> addresses;
-    std::error_code ignored;
-    for (std::filesystem::directory_iterator card("/sys/class/net", ignored), end; !ignored && card != end;
-         card.increment(ignored)) {
-        std::string address, how;
-        if (std::filesystem::exists(card->path() / "device", ignored) &&
-            readWholeFile(card->path() / "address", address) == 0 &&
-            readWholeFile(card->path() / "addr_assign_type", how) == 0 && how == "0\n")
-            addresses.push_back(address);
-    }
-    return addresses;
-}
-
-// What a disk that was copied as a whole does not bring along: the computer's name, and its network cards.
-// One of both changes now and then; with both it is another computer. Adds what is new here to the lines.
-bool isOtherHardware(std::string& lines) {
-    std::vector<std::string> marks = hardwareAddresses();
-    if (marks.empty()) return false;  // nobody can tell
-    marks.push_back(toUtf8(optComputerName()));
-    const std::string before = lines;
-    std::size_t known = 0;
-    for (const std::string& mark : marks) {
-        const std::string line = formatNarrow("at %016llx", shortDigestOf(mark));
-        known += hasLine(before, line);
-        if (!hasLine(lines, line)) lines += line + '\n';
-    }
-    return known == 0 && before.find("at ") != before.npos;
-}
-
-// A home that is copied with its ~/.zar makes one machine of two computers: each takes the other's files for
-// deleted. Noted is on which ones it has been. Whether it is new on this one, which is told. Backups that lie
-// in the home were copied with it.
-bool hasMoved(Console& console, const std::string& home) {
-    const Options options = optGetCurrentOptions();
-    const std::string file = home + "/machine/computers";
-    if (options->commMethod == CommMethod::tsMem && isBelow(typedPathOf(options->storage), home))
-        return false;
-    std::string id;
-    if (readWholeFile("/etc/machine-id", id) != 0 || id.empty()) return false;
-    const std::string computer = formatNarrow("%016llx", shortDigestOf(id)), before = textOf(file);
-    std::string lines = before;
-    const bool isCopy = isOtherHardware(lines), isKnown = hasLine(before, computer);
-    if (!isKnown) lines += computer + '\n';
-    if (lines != before) (void)replaceFile(windowsPathOf(file), lines);
-    if (isKnown && !isCopy) return false;
-    if (before.empty() || options->clusterNode) return false;
-    console.say(
-        "These settings come from another computer, or from this one before it was installed anew. What is "
-        "missing here stays in the backups this time, and counts as deleted from the next one on: if the "
-        "other computer goes on, too, give this one a name of its own now, with the line 'NODENAME NAME' "
-        "in " +
-        typedPathOf(options->optionsFilePath) + ".");
-    return true;
-}
-
 }  // namespace
 
 Client::~Client() {
@@ -327,6 +245,12 @@ Client::~Client() {
 }
 
 Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
+    // Who rescues his files on a friend's computer leaves no key there. A rebuilt disk's notes serve the next
+    // command.
+    const bool isGuest = !machineOfScript().empty() && line.command->onlyReads;
+    if (isGuest && line.command->words != "restore systemstate")
+        if (const std::string& home = lentHome_.emplace(homeDirectory()).directory(); !home.empty())
+            SetEnvironmentVariableW(u"ZAR_HOME", toUtf16(home).c_str());
     // Whoever signs on needs them, and they take as long to get ready as the engine.
     try {
         algorithms_ = std::async(std::launch::async, [] {
@@ -337,11 +261,13 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         // Without a thread they get ready when they are needed.
     }
     onlyReads_ = line.command->onlyReads;
+    stores_ = storesAtServer(*line.command);
+    restores_ = line.command->words.starts_with("restore") || line.command->words.starts_with("retrieve");
     machine_ = line.machine;
     userId_ = line.userId;
     fromNode_ = toUtf16(line.options.value(u"FROMNODE"));
     using enum SignOnPrompts::Registers;
-    prompts_.registers = line.registers ? always : storesAtServer(*line.command) ? whenConfirmed : never;
+    prompts_.registers = line.registers ? always : stores_ ? whenConfirmed : never;
     home_ = homeDirectory();
     if (const std::string why = strangersHomeText(home_); !why.empty())
         return console_.refuse(rc::accessDenied, why);
@@ -365,7 +291,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
             console_.complain(toUtf8(text));
         };
     std::optional<Present<SystemExclusions>> excluded;  // whoever only looks need not ask the writers
-    if (storesAtServer(*line.command)) excluded.emplace(exclusions_);
+    if (stores_) excluded.emplace(exclusions_);
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) {
         // The engine leaves such files as they are. Here they are named, too.
@@ -380,9 +306,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         if (!borrowedHome_) tellSharedNode();
         if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
         if (!borrowedHome_) keepHomeReserve(home_);
-        if (storesAtServer(*line.command)) tellOtherStores(console_);
-        if (!borrowedHome_ && line.command->words == "incremental" && hasMoved(console_, home_))
-            newcomer_.emplace();
+        if (stores_) tellOtherStores(console_);
+        tellNewName();
     } else if (!engine_.report().messageGiven) {
         if (const std::string why = fullHomeText(home_); !why.empty()) console_.fail(why);
         console_.conclude(rc);
@@ -474,13 +399,10 @@ Rc Client::checkStore(const std::u16string& storage) {
         return console_.refuse(rc::invalidParameter,
                                "STORAGE takes all of its line as the folder, and there is no '" + folder +
                                    "'. A remark has a line of its own.");
-    // New backups in the empty place of a disk would fill the one below, and hide when it comes back.
-    if (const std::string lost = KnownStores::lostDiskText(folder); !lost.empty())
-        return console_.refuse(rc::notFound, lost);
-    if (!onlyReads_ || KnownStores::look(folder).failed())  // what is there can be read
-        if (const std::string missing = KnownStores(home_).missingDiskText(folder); !missing.empty())
-            return console_.refuse(rc::notFound, missing);
-    if (onlyReads_) return {};
+    if (const Rc rc = console_.judge(
+            KnownStores(home_).stateOf(folder, onlyReads_ ? StoreUse::look : StoreUse::change));
+        rc.failed() || onlyReads_)
+        return rc;
     if (!canKeepFiles(folder)) {
         const bool isThere = GetFileAttributesW(storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
                              GetLastError() == ERROR_ACCESS_DENIED;
@@ -501,13 +423,11 @@ Rc Client::startOwnServer(SessionObject& session) try {
     const std::lock_guard lock(storeMutex_);
     if (server_) return {};
     const Options options = optGetCurrentOptions();
-    if (const std::string strange = strangePartText(options->storage); !strange.empty())
-        return console_.refuse(rc::accessDenied, strange);
+    if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     StorageSettings settings;
     std::string problem;
     if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed())
         return console_.refuse(rc, problem);
-    if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     const std::string folder = typedPathOf(options->storage);
     if (!borrowedHome_) askEarlierStore(home_, folder);
     if (!leftStore_) leftStore_.emplace(folder);
@@ -541,7 +461,6 @@ Rc Client::startOwnServer(SessionObject& session) try {
             ", on the same disk as your home, and are lost with it. 'zarc help incremental' tells how "
             "another one is chosen.");
     KnownStores(home_).remember(folder);
-    if (tellOfOtherMachine(console_, folder, *options)) newcomer_.emplace();
     noteOwnBackups(folder, options->nodeName, isNew);
     doubtStore(folder, options->nodeName);
     const Rc rc = server_->registerNode(options->nodeName, password);
@@ -638,6 +557,7 @@ Rc Client::signOn(SessionObject& session) {
         if (rc.ok()) rc = checkSession(session, CheckFor::options);
     }
     if (rc.ok() && !own) lookAtNotes(session);
+    if (rc.ok() && stores_) tellWriters(session);
     if (rc.ok() && !own && !onlyReads_)  // a note for people: nothing depends on it
         (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
     return rc;
@@ -667,12 +587,13 @@ std::shared_ptr<SessionObject> Client::kept(std::shared_ptr<SessionObject> sessi
 
 void Client::leaveStore() {
     const std::lock_guard lock(storeMutex_);
-    if (--sessions_ > 0 || !server_) return;
+    if (--sessions_ > 0) return;
+    newcomer_.reset();
+    if (!server_) return;
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
     noteMoment();
     server_->stop();
     server_.reset();
-    newcomer_.reset();
 }
 
 Rc Client::openSession(std::shared_ptr<SessionObject>& session,
@@ -710,6 +631,7 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session,
     const Rc found = goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
     // Whoever is root there is not so here. Stores were asked when they were opened.
     if (isNodeOfGuest(whose_) || (!server_ && !fromNode_.empty())) doubt();
+    if (found.ok() && restores_ && whose_.empty()) tellOtherWriters(fileSpaces);
     return found;
 }
 

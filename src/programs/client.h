@@ -36,6 +36,7 @@
 namespace zar {
 
 class SeenNotes;
+class ServerCorrTable;
 class SessionObject;
 
 // Such a set has a name, and no path.
@@ -119,6 +120,9 @@ private:
     void leaveStore();
     void tellOfServerBefore();
     std::string lastServer() const { return home_ + "/machine/last-server"; }
+    void tellNewName();
+    void tellWriters(SessionObject& session);
+    void tellOtherWriters(const ServerCorrTable& fileSpaces);
     void noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew);
     // Whoever has written these backups could have put a program there that runs as root when it comes back.
     // Unless this home is proven to have done so, none gets such rights from now on.
@@ -130,11 +134,12 @@ private:
 
     Console& console_;
     std::string home_;
+    std::optional<BorrowedHome> lentHome_;  // on a computer where nothing is to stay behind
     std::optional<BorrowedHome> borrowedHome_;
     std::optional<LeftToOwner> leftHome_, leftStore_;  // given at the end, when nothing is written any more
     std::optional<WithoutSpecialRights> withoutRights_;
     std::string help_;  // for who wants them
-    bool onlyReads_ = false, bringsMachine_ = false;
+    bool onlyReads_ = false, stores_ = false, restores_ = false, bringsMachine_ = false;
     bool asksNobody_ = false;            // as a service, where it would ask before it replaces something
     std::u16string machine_, fromNode_;  // were typed
     std::u16string userId_;              // likewise; until it has signed on

@@ -10,9 +10,13 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "filespace/server_corr_table.h"
+#include "filespace/writers.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "platform/this_computer.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/client.h"
 #include "programs/known_stores.h"
 #include "programs/seen_notes.h"
@@ -241,6 +245,107 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
     else if (!awaitsKey_)  // else it is told once the key is there
         nlPrintf(24576, folder);
     if (!borrowedHome_) (void)stores.change([&](StoreFacts& facts) { facts.put(seen.changed()); });
+}
+
+// --- Other computers ---
+
+namespace {
+
+// The record of this computer's drive that another home has written to last, else any of its drives.
+ServerCorrEntryPtr sharedDrive(const ServerCorrTable& fileSpaces) {
+    ServerCorrEntryPtr found;
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
+        if (!fsIsOwnDrive(entry->fsName)) continue;
+        if (const FsWriters writers(*entry); !found || (writers.areOthers && !writers.isLast)) found = entry;
+    }
+    return found;
+}
+
+// Backups in a home were copied with it, and the nodes of a cluster are meant to share theirs.
+bool mayBeShared(const std::string& home) {
+    const Options options = optGetCurrentOptions();
+    return !options->clusterNode && !options->virtualNodeName &&
+           !(options->commMethod == CommMethod::tsMem && isBelow(typedPathOf(options->storage), home));
+}
+
+std::string unsureText(const std::string& node, const std::string& store) {
+    const std::string file = current<ComputersOfHome>()->file();
+    return "These settings come from another computer, or from this one before it was installed anew, and so "
+           "do the backups of " +
+           node + ' ' + store +
+           ". Whose are they? Until you say so, nothing that is missing here counts as deleted, and restores "
+           "may bring the other computer's files.\nIf this computer has taken the other one's place: sed -i "
+           "/unsure/d " +
+           forShell(file) + "\nIf both go on, this one gets a name and backups of its own: rm " +
+           forShell(file.substr(0, file.rfind('/')) + "/computer-name");
+}
+
+}  // namespace
+
+// A template's copies are computers of their own.
+void Client::tellNewName() {
+    const auto* const computers = current<ComputersOfHome>();
+    if (computers && computers->cameHere() && computers->isUnused())
+        console_.say(
+            "These settings come from another computer, and have no backups yet. Here they go by the name " +
+            toUtf8(computerName()) + ".");
+}
+
+// Two that go by one name take each other's files for deleted.
+void Client::tellWriters(SessionObject& session) {
+    {
+        const std::lock_guard lock(storeMutex_);
+        if (sessions_ > 1) return;  // the first one did
+    }
+    const SessionLock lock(session);
+    ServerCorrTable fileSpaces;
+    if (fileSpaces.ctGetTable(session).failed()) return;  // the run meets that, too
+    auto* const computers = current<ComputersOfHome>();
+    if (computers) computers->noteUse();
+    const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);
+    if (!drive) return;
+    const Options options = optGetCurrentOptions();
+    const FsWriters writers(*drive);
+    const std::string node = toUtf8(options->nodeName);
+    const bool asks = computers && computers->isUnsure(), isUnsure = asks || writers.isOtherUnsure;
+    std::string text;
+    if (asks)
+        text = unsureText(node, store());
+    else if (writers.areOthers && !writers.isLast)
+        text =
+            "Another computer, or another user of this one, has written backups of " + node + ' ' + store() +
+            (isUnsure ? ". Until somebody says there whose they are, nothing that is missing here counts as "
+                        "deleted."
+                      : std::string(writers.isKnown ? ". Each takes the other's files for deleted"
+                                                    : ". What only that one has stays this time, and counts "
+                                                      "as deleted from the next backup on") +
+                            ": if both go on, give this one a name of its own now, with the line 'NODENAME "
+                            "NAME' in " +
+                            typedPathOf(options->optionsFilePath) + ".");
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems()) (void)fsNoteWriter(session, *entry);
+    if (text.empty() || !mayBeShared(home_)) return;
+    console_.complain(text);
+    if (isUnsure || writers.isKnown) console_.noteLeftOut();  // else nothing is lost yet
+    if (isUnsure || !writers.isKnown) newcomer_.emplace();
+}
+
+// Whoever brings back what a lost computer had has written nothing there yet.
+void Client::tellOtherWriters(const ServerCorrTable& fileSpaces) {
+    const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);
+    if (!drive || !mayBeShared(home_)) return;
+    const auto* const computers = current<ComputersOfHome>();
+    const FsWriters writers(*drive);
+    const std::string node = toUtf8(optGetCurrentOptions()->nodeName);
+    if (computers && computers->isUnsure())
+        console_.complain(unsureText(node, store()));
+    else if (writers.isKnown && writers.areOthers && (!writers.isLast || writers.isOtherUnsure))
+        console_.complain(
+            "Another computer, or another user of this one, writes backups of " + node + ' ' + store() +
+            ", too: what comes back may be its files. -pitdate=DATE brings what was there on an "
+            "earlier day.");
+    else
+        return;
+    console_.noteLeftOut();
 }
 
 // --- Owners ---

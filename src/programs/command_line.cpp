@@ -25,6 +25,7 @@
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
+#include "programs/rebuilt_place.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -463,6 +464,7 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         }
         if (line.command->operands.empty() && line.machine.empty() && !words.empty())
             line.problem = '"' + words.front() + "\" does not belong to this command.";
+        if (line.command->onlyReads && line.machine.empty()) line.machine = machineOfScript();
         return line;
     }
     line.problem = unknownCommand(words);

@@ -198,6 +198,14 @@ void Console::noteStore(std::string folder) {
     store_ = std::move(folder);
 }
 
+Rc Console::judge(const StoreState& state) {
+    if (state.rc.failed()) return refuse(state.rc, state.refusal);
+    if (state.remark.empty()) return {};
+    complain(state.remark);
+    noteLeftOut();
+    return {};
+}
+
 bool Console::isStoreLost(Rc rc) {
     constexpr Rc ofStore[] = {rc::serverAborted, rc::noServerSpace, rc::notFound,     rc::versionGone,
                               rc::ioFailure,     rc::crcMismatch,   rc::dbCannotOpen, rc::dbCorrupt};
@@ -208,7 +216,7 @@ bool Console::isStoreLost(Rc rc) {
     const bool isGone = !std::filesystem::exists(store_, unseen) && !unseen;
     storeLost_ = isGone || (!diskAnswers(store_ + "/key") && !lacksKey(store_));
     if (!storeLost_) return false;
-    raiseGlobalRC(rolledBack);
+    noteUndone();
     fail(isGone ? KnownStores::goneText(store_) : KnownStores::failedDiskText(store_));
     return true;
 }
@@ -220,6 +228,10 @@ void Console::noteLeftOut() {
 void Console::noteMissing() {
     constexpr MessageNumber nothingFound = 1302;
     raiseGlobalRC(nothingFound);
+}
+
+void Console::noteUndone() {
+    raiseGlobalRC(rolledBack);
 }
 
 std::string Console::adviceOn(Rc rc) const {

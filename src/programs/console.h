@@ -18,6 +18,8 @@
 
 namespace zar {
 
+struct StoreState;
+
 class Console {
 public:
     virtual ~Console() = default;
@@ -50,8 +52,10 @@ public:
     Rc refuse(Rc why, std::string_view text);
     Rc refuse(std::string_view text) { return refuse(rc::invalidParameter, text); }  // it was typed wrongly
     Rc refuseMissing(std::string_view text);
-    void noteLeftOut();  // something was not done: exit status 4
-    void noteMissing();  // something that was named is not there: exit status 8
+    Rc judge(const StoreState& state);  // of the backups that are meant: refuses them, or tells what is wrong
+    void noteLeftOut();                 // something was not done: exit status 4
+    void noteMissing();                 // something that was named is not there: exit status 8
+    void noteUndone();                  // nothing of it could be done: exit status 12
     // How much a backup has stored before somebody stopped it.
     void noteKept(std::uint32_t objects) { kept_ = objects; }
     // What the command ended with. What was told for an object is not told again.

@@ -23,6 +23,7 @@
 #include "platform/volumes/places_of_disks.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "storage/containers/strange_parts.h"
 
 namespace zar {
 namespace {
@@ -35,6 +36,16 @@ std::string realPath(const std::string& folder) {
 
 bool hasLine(const std::string& lines, const std::string& line) {
     return ('\n' + lines).find('\n' + line + '\n') != std::string::npos;
+}
+
+StoreState KnownStores::stateOf(const std::string& folder, StoreUse use) const {
+    if (const std::string lost = lostDiskText(folder); !lost.empty()) return {rc::notFound, lost, {}};
+    if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
+        return {rc::accessDenied, strange, {}};
+    const std::string missing = missingDiskText(folder);
+    if (missing.empty()) return {};
+    if (use == StoreUse::change || look(folder).failed()) return {rc::notFound, missing, {}};
+    return {{}, {}, "These are other backups, which lie below the place of a disk. " + missing};
 }
 
 void KnownStores::remember(const std::string& folder) const {

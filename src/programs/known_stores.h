@@ -15,15 +15,24 @@ namespace zar {
 // In small files that hold a note in each line.
 bool hasLine(const std::string& lines, const std::string& line);
 
+// What somebody wants with the backups in a folder.
+enum class StoreUse { look, change };
+
+struct StoreState {
+    Rc rc;
+    std::string refusal;  // why they can't be used so
+    std::string remark;   // or what must be known to who looks at them all the same
+};
+
 class KnownStores {
 public:
     explicit KnownStores(const std::string& home) : home_(home), stores_(home) {}
 
+    // Whether a folder's backups can be used now, or begin. What was theirs may be somebody's trap by now,
+    // their disk be away, and older ones lie below its place.
+    StoreState stateOf(const std::string& folder, StoreUse use) const;
     bool has(const std::string& folder) const { return stores_.facts().find("at", folder); }
     void remember(const std::string& folder) const;
-    // Its disk is not there: /etc/fstab has one for that place, or the backups were on one. Backups that
-    // begin or go on there would hide as soon as it comes. Else empty.
-    std::string missingDiskText(const std::string& folder) const;
     std::vector<std::string> all() const;
     // Who has typed -storage or sudo once may look for those backups where his own would lie; else empty.
     std::string elsewhereText(const std::string& folder) const;
@@ -34,8 +43,6 @@ public:
     static bool isEmptied(const std::string& folder);
     // Whether any folder has backups: rc::success, rc::accessDenied or rc::notFound.
     static Rc look(const std::string& folder);
-    // When the disk of a folder is not mounted any more, or answers only errors; else empty.
-    static std::string lostDiskText(const std::string& folder);
     static std::string failedDiskText(const std::string& folder);
     // Where the disk may be mounted now: desktops choose another place after it was pulled out.
     static std::string movedDiskText(const std::string& folder);
@@ -55,6 +62,12 @@ public:
     static std::string ownDiskText(const std::string& folder);
 
 private:
+    // When the disk of a folder is not mounted any more, or answers only errors; else empty.
+    static std::string lostDiskText(const std::string& folder);
+    // Its disk is not there: /etc/fstab has one for that place, or the backups were on one. Backups that
+    // begin or go on there would hide as soon as it comes. Else empty.
+    std::string missingDiskText(const std::string& folder) const;
+
     const std::string home_;
     const StoresOfHome stores_;
 };

@@ -64,6 +64,10 @@ bool scriptGoesOn() {
     return !valueOf("ZAR_GOES_ON").empty();
 }
 
+std::u16string machineOfScript() {
+    return toUtf16(valueOf("ZAR_MACHINE"));
+}
+
 void keepRebuiltPlace(std::u16string_view place, const OtherPlaces& others, const std::string& left) {
     const std::string folder = folderOf(place);
     std::string text = beginning(folder);

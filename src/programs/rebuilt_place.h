@@ -16,6 +16,8 @@ namespace zar {
 std::string typedProgram();
 // Whether that script goes on by itself, so that nobody has to type what comes next.
 bool scriptGoesOn();
+// Whose backups it is for, whoever runs it; empty without it.
+std::u16string machineOfScript();
 
 // "/home": where the file systems of the machine's other disks belong.
 struct OtherPlaces {

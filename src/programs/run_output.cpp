@@ -269,11 +269,12 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     if (!told_.insert(path).second) return;
     const bool isExcluded = rc == rc::excludedFromBackup;
     if (named || (allNamed_ && isExcluded)) isExcluded ? console_.noteLeftOut() : console_.noteMissing();
-    // Of all files alike, once nobody has another key.
-    const bool hasNoOther = noKey_ || !console_.isAttended();
-    if (rc == rc::encryptionKeyMissing || (rc == rc::encryptionKeyWrong && hasNoOther)) {
+    if (rc == rc::encryptionKeyMissing || rc == rc::encryptionKeyWrong) {  // of all files alike
+        const bool isWrong = rc == rc::encryptionKeyWrong && console_.isAttended() && !noKey_;
         if (!std::exchange(toldOfKey_, true))
-            console_.fail(console_.isAttended()
+            console_.fail(isWrong ? "None of these keys opens " + path +
+                                        ", nor what else was encrypted with the same one."
+                          : console_.isAttended()
                               ? "Without the key nothing that is encrypted can be read or stored."
                               : "What is encrypted needs its key, and nobody is here to type it. "
                                 "In a terminal this command asks for it.");

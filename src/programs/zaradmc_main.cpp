@@ -25,6 +25,7 @@
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "programs/commands/server_command.h"
+#include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "programs/version.h"
 #include "session/codes.h"
@@ -33,7 +34,6 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/admin/command.h"
-#include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 #include "system/codes.h"
 #include "system/machine/users.h"
@@ -181,10 +181,12 @@ public:
     Rc start() {
         const std::u16string folder = optGetCurrentOptions()->storage;
         shown_ = typedPathOf(folder);
+        const StoreState state = KnownStores(homeDirectory()).stateOf(shown_, StoreUse::look);
+        if (state.rc.failed()) return fail(state.refusal);
+        if (!state.remark.empty()) std::fprintf(stderr, "%s\n", state.remark.c_str());
         if (!psFileExists(folder + u"\\data"))
             return fail("There are no backups in " + shown_ +
                         ". 'zaradmc -storage=FOLDER COMMAND' asks about those in another folder.");
-        if (const std::string strange = strangePartText(folder); !strange.empty()) return fail(strange);
         leftToOwner_.emplace(shown_);
         StorageSettings settings;
         std::string problem;

@@ -29,9 +29,9 @@ namespace {
 
 constexpr std::string_view scriptName = "rebuild";
 
-// Only the shell's own commands: there may be no others. The first "%s" is the programs' folder, the second
-// the loader, and those at the end ask for the source. The loader looks for libraries where it lies itself,
-// whatever characters the path has.
+// Only the shell's own commands: there may be no others. "%s" is the programs' folder, or the loader there;
+// the last ones ask for the source. The loader looks for libraries where it lies itself, whatever characters
+// the path has.
 constexpr std::string_view script = R"(#!/bin/sh
 # An empty disk becomes what this machine's was. In any rescue system with util-linux and the mkfs of the
 # file systems, as root:
@@ -48,16 +48,26 @@ case $here in
 *[!A-Za-z0-9/._-]*) ZAR_TYPED_AS="sh '$here/rebuild'" ;;
 *) ZAR_TYPED_AS="sh $here/rebuild" ;;
 esac
-export ZAR_TYPED_AS ZAR_GOES_ON=
-# A program of the disk itself is tried: some systems mount so that none starts.
-"$here/%s/%s" --help >/dev/null 2>&1
-if [ $? = 126 ]; then
-    echo "This disk is mounted so that no program on it starts. That changes it:" >&2
-    echo "mount -o remount,exec '$(df -P "$here" | sed -n '$s/.*%% //p')'" >&2
-    exit 1
+export ZAR_TYPED_AS ZAR_GOES_ON= ZAR_MACHINE="$machine"
+starts() {
+    "$1/%s" --help >/dev/null 2>&1
+    [ $? != 126 ]
+}
+# Desktops mount some disks so that no program on them starts.
+copy=
+if ! starts "$here/%s"; then
+    trap '[ -z "$copy" ] || rm -rf "$copy"' EXIT
+    trap 'exit 130' INT TERM HUP
+    copy=$(mktemp -d) && cp "$here/%s/"* "$copy" && chmod 700 "$copy/%s" && starts "$copy" || {
+        echo "This disk is mounted so that no program on it starts. That changes it:" >&2
+        echo "mount -o remount,exec '$(df -P "$here" | sed -n '$s/.*%% //p')'" >&2
+        exit 1
+    }
 fi
 zarc() {
-    exec "$here/%s/%s" --library-path '$ORIGIN' "$here/%s/zarc" "-storage=${here%%/*/*}" "$@"
+    set -- "-storage=${here%%/*/*}" "$@"
+    [ -n "$copy" ] || exec "$here/%s/%s" --library-path '$ORIGIN' "$here/%s/zarc" "$@"
+    "$copy/%s" --library-path '$ORIGIN' "$copy/zarc" "$@"
 }
 case ${1:-} in
 '') echo "sh rebuild DEVICE: it becomes the disk of $machine" ;;
@@ -86,7 +96,7 @@ case ${1:-} in
             set=
         done
     fi
-    [ -n "$set" ] && of= || of=$machine:  # a set is of one machine
+    [ -n "$set" ] && of= ZAR_MACHINE= || of=$machine:  # a set is of one machine
     (
         ZAR_GOES_ON=yes
         for one do  # what stays out is a matter of the files alone
@@ -202,8 +212,8 @@ void removeOthers(const std::u16string& folder, const std::string& version) {
 std::string textOfScript(const std::string& version, const std::string& loader) {
     const std::string network = toUtf8(nlMsgTextW(1841, 1)), file = toUtf8(nlMsgTextW(1842, 2)),
                       tape = toUtf8(nlMsgTextW(1994, 3));
-    return formatNarrow(script, version, loader, version, loader, version, toUtf8(nlMsgTextW(1840)), network,
-                        file, tape, toUtf8(nlMsgTextW(1843)), toUtf8(nlMsgTextW(1844)));
+    return formatNarrow(script, loader, version, version, loader, version, loader, version, loader,
+                        toUtf8(nlMsgTextW(1840)), network, file, tape, toUtf8(nlMsgTextW(1843)), toUtf8(nlMsgTextW(1844)));
 }
 
 // What a home remembers of a script with its programs.
@@ -263,20 +273,21 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     return rc;
 }
 
-bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node) {
+RecoveryClient stateOfRecoveryClient(std::u16string_view store, std::u16string_view node) {
+    using enum RecoveryClient;
     constexpr unsigned shareOfRoom = 10;
     const std::u16string folder = below(std::u16string(store) + u"\\rescue", toUtf8(node));
     std::vector<Piece> pieces;
     std::string loader, version;
     if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed() ||
         psFileExists(folder + u'\\' + toUtf16(version)))
-        return false;
-    if (psFileExists(folder + u'\\' + toUtf16(scriptName))) return true;
+        return isCurrent;
+    if (psFileExists(folder + u'\\' + toUtf16(scriptName))) return isMissing;
     std::uint64_t size = 0;
     for (const Piece& piece : pieces) size += piece.size;
     std::error_code failed;
     const std::filesystem::space_info room = std::filesystem::space(typedPathOf(store), failed);
-    return !failed && room.available / shareOfRoom > size;
+    return failed ? isCurrent : room.available / shareOfRoom > size ? isMissing : hasNoRoom;
 }
 
 std::vector<ExchangedClient> exchangedRecoveryClients(std::u16string_view store) {

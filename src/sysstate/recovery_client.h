@@ -18,8 +18,9 @@ namespace zar {
 // Brings it up to date. `folder` receives where it is. After a failure the former one is as it was.
 Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder);
 
-// Whether it is of another version, or missing where it would take little of the room that backups need.
-bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node);
+// Whether it is of another version or missing. It has no room where it would take much of what backups need.
+enum class RecoveryClient { isCurrent, isMissing, hasNoRoom };
+RecoveryClient stateOfRecoveryClient(std::u16string_view store, std::u16string_view node);
 
 // Folders whose programs are not those that this computer has put there, also with an earlier version: its
 // home remembers them (StoresOfHome), for what lies on a disk proves nothing.

@@ -79,6 +79,7 @@ Rc take(SessionObject& session, const auto& answer, FileSpaceRecord& record) {
         record.lastArchOpDate = answer.lastArchOpDate;
         record.lastSpMgOpDate = answer.lastSpMgOpDate;
         record.failOverWriteDelay = answer.failOverWriteDelay;
+        record.macAddress = answer.macAddress.text(rules);
     }
     return {};
 }

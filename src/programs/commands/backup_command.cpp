@@ -38,6 +38,7 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/files/names_in.h"
 #include "platform/files/links.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -319,13 +320,40 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
     return {};
 }
 
+// "/home/anna/Documents", for who has typed "documents"; empty where nothing is called nearly so.
+std::string nearNameHere(const std::string& path) {
+    std::filesystem::path near = "/";
+    std::error_code unseen;
+    for (const std::filesystem::path& part : std::filesystem::path(path).relative_path()) {
+        if (part.empty() || std::filesystem::exists(near / part, unseen)) {
+            near /= part;
+            continue;
+        }
+        const std::vector<std::string> names = namesIn(near, unseen);
+        const auto same = std::ranges::find_if(
+            names, [&](const std::string& name) { return StriCmp(name, part.native()) == 0; });
+        const std::vector<std::string_view> known(names.begin(), names.end());
+        const std::string_view found = same != names.end() ? *same : nearestWord(part.native(), known);
+        if (found.empty()) return {};
+        near /= found;
+    }
+    return near;
+}
+
 // Whoever has only the disk with the backups has the program, too. They count without it.
 void addRecoveryClient(Console& console) {
     const Options options = optGetCurrentOptions();
     const std::string store = typedPathOf(options->storage);
-    if (options->commMethod != CommMethod::tsMem || diskOf(store) == diskOf(homeDirectory()) ||
-        !lacksRecoveryClient(options->storage, options->nodeName) || console.isStoreLost(rc::ioFailure))
+    if (options->commMethod != CommMethod::tsMem || diskOf(store) == diskOf(homeDirectory())) return;
+    const RecoveryClient state = stateOfRecoveryClient(options->storage, options->nodeName);
+    if (state == RecoveryClient::isCurrent || console.isStoreLost(rc::ioFailure)) return;
+    if (state == RecoveryClient::hasNoRoom) {
+        if (wantedDetail() != Detail::quiet)
+            console.say(
+                "The disk has too little room for the program beside these backups: to bring them back, "
+                "another computer needs zarc installed.");
         return;
+    }
     std::u16string folder;
     const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
     if (wantedDetail() == Detail::quiet || rc == rc::accessDenied) return;  // it is root's
@@ -667,6 +695,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         for (baSpec& one : all)
             if (rc.ok()) rc = hand(one);
         if (rc.failed()) console.fail(rc, operand);
+        if (const std::string near = rc == rc::notFound ? nearNameHere(typedPathOf(operand)) : "";
+            !near.empty())
+            console.complain("There is " + near + ".");
         failure.note(rc);
     }
     controller.bacSetAllRequestsIn();

@@ -28,7 +28,6 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/containers/store_repair.h"
-#include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 #include "sysstate/recovery_client.h"
 #include "vss/component_record.h"
@@ -246,10 +245,11 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         folder = options->storage;
     }
     const std::string shown = typedPathOf(folder);
-    if (const std::string lost = KnownStores::lostDiskText(shown); !lost.empty())
-        return console.refuse(rc::notFound, lost);
-    if (const std::string strange = strangePartText(folder); !strange.empty())
-        return console.refuse(rc::accessDenied, strange);
+    const bool repairs = line.options.has(u"REPAIR");
+    if (const Rc rc = console.judge(
+            KnownStores(homeDirectory()).stateOf(shown, repairs ? StoreUse::change : StoreUse::look));
+        rc.failed())
+        return rc;
     if (const Rc found = KnownStores::look(shown); found.failed()) {
         if (found == rc::accessDenied)
             console.fail(unreadableText(shown));
@@ -260,7 +260,6 @@ Rc check(Client&, Console& console, const CommandLine& line) {
                          KnownStores(homeDirectory()).elsewhereText(shown));
         return rc::notFound;
     }
-    const bool repairs = line.options.has(u"REPAIR");
     if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty())
         return console.refuse(rc::accessDenied, "A catalogue that root makes is closed to " + owner +
                                                     ", whose backups these are. This repairs them: sudo -u " +

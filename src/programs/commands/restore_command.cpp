@@ -497,7 +497,7 @@ private:
         const unsigned made =
             destination_.empty() || namesFile() ? 0 : 1;  // a folder there, for what was in it
         if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
-        if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteMissing();
+        if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteUndone();
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
             console_.fail(

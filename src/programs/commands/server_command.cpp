@@ -193,12 +193,11 @@ int serve(const ServerCommand& command) {
     std::error_code denied;
     const std::string home = homeDirectory(), folder = realFolder(command.directory, denied);
     const KnownStores known(home);
-    if (const std::string missing = known.missingDiskText(folder); !missing.empty()) return fail(missing);
+    if (const StoreState state = known.stateOf(folder, StoreUse::change); state.rc.failed())
+        return fail(state.refusal);
     const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText(folder));
-    if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
-        return fail(strange);
     if (const std::string held = heldPartText(windowsPathOf(folder)); !held.empty()) return fail(held);
     const bool begins = KnownStores::look(folder).failed();
     if (const std::string exposed = KnownStores::exposedText(folder); !exposed.empty()) {

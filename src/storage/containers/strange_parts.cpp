@@ -69,8 +69,13 @@ std::string closedPartText(const std::u16string& store) {
         if (_waccess(windowsPathOf(part).c_str(), toRead) == 0 || errno != EACCES || !isOwn(folder) ||
             isOwn(part))
             continue;
+        const std::string around = folder.substr(0, folder.rfind('/'));
         return "You can't read " + part + ": it belongs to " + ownerOf(part) +
-               ". If these backups are yours, this gives you all of them: sudo chown -R $USER " +
+               ". Make a folder for your own backups, and let STORAGE in zar.opt name it: sudo install -d -o "
+               "$USER " +
+               forShell(around) +
+               "/$USER\nOnly if those here are yours, this gives you all of them: sudo chown "
+               "-R $USER " +
                forShell(folder);
     }
     return {};
