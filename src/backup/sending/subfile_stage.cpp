@@ -94,7 +94,7 @@ SentSubfilePtr subfileOf(const std::shared_ptr<dcObj>& deltas, const TxnItem& it
     const std::u16string name = fmGetRealFullName(item.fileSpec);
     SentSubfilePtr sent = prepareSubfile(
         deltas, {name, fmGetFullName(item.fileSpec), item.attrib.fileSize, item.fileSpec.fsID}, why);
-    if (why == rc::diskFull) (void)nlMsgTextLog(1684, name);
+    if (why == rc::diskFull) nlPrintf(1684, name);
     return sent;
 }
 

@@ -21,11 +21,17 @@ constexpr MessageNumber mildMessages[] = {
 };
 static_assert(std::size(mildMessages) == 79);
 
+// Nothing is missing: without the subfile cache files go whole.
+constexpr MessageNumber subfileCacheMessages[] = {1272, 1684, 9167, 13024, 13025, 13027};
+
 constexpr MessageNumber internalError = 9999;
 constexpr MessageNumber auditLogFailed = 2046;
 
 std::int32_t codeOf(MessageNumber message) {
-    if (std::ranges::find(mildMessages, message) != std::end(mildMessages)) return 4;
+    const auto isIn = [message](const auto& list) {
+        return std::ranges::find(list, message) != std::end(list);
+    };
+    if (isIn(mildMessages) || isIn(subfileCacheMessages)) return 4;
     if (message == internalError) return 12;
     if (message == auditLogFailed) {
         if (!testFlag(TEST_AUDITLOGRC)) return 12;

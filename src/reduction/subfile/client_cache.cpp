@@ -228,8 +228,14 @@ void ClientCache::ccDeleteEntries(const std::function<bool(std::uint32_t)>& isKn
         if (!isKnown(entries_[key]->fsID)) ccRemoveEntry(key);
 }
 
-// Those of this run stand in front of all others.
+// Those of this run stand in front of all others. Some may still be made, and take their room then.
 Rc ClientCache::ccReclaim(std::uint64_t bytes) {
+    for (const std::uint32_t key : used_) {
+        const CachedBase& base = *entries_[key];
+        if (!base.ofThisRun) break;
+        if (base.type == CachedBase::Type::none && base.hasFiles)
+            bytes += base.baseSize + metaSize(base.name);
+    }
     const std::uint64_t room = header_.cacheSize - header_.cacheSize / 100;
     while (header_.bytesUsed + bytes > room) {
         if (used_.empty() || entries_[used_.back()]->ofThisRun) return rc::baseNotEvicted;

@@ -93,8 +93,10 @@ Rc dcObj::ccAddFile(const SubfileCandidate& file, SentSubfile& sent) {
     CachedBase* base = nullptr;
     {
         const std::lock_guard lock(mutex_);
-        if (const Rc rc = cache_.ccReclaim(baseSizeOf(file.size, blockSize)); rc.failed()) return rc;
+        const std::uint64_t planned = baseSizeOf(file.size, blockSize);
+        if (const Rc rc = cache_.ccReclaim(planned); rc.failed()) return rc;
         base = cache_.ccGetEntry(sent.key_);
+        base->baseSize = planned;
         base->fileBytes = file.size;
         base->hasFiles = true;
     }
