@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
+#include "localdb/node_replication_table.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "session/session.h"
@@ -132,6 +133,19 @@ Rc apicuGetBackQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& o
         members == BackupAnswers::Members::yes && sessTestFuncMap(session, ServerFunction::version5_2);
     return nextObject<verb::BackQryRespEnhanced3, verb::BackQryRespEnhanced2, verb::BackQryResp,
                       verb::BackActiveQryResp>(answers, session, wanted, "apicuGetBackQryResp", object);
+}
+
+Rc apicuGetFSQryResp(AnswerLoop& answers, SessionObject& session, ApiFileSpaceRecord& fileSpace) {
+    fileSpace = {};
+    if (const Rc rc = cuGetFSQryResp(answers, session, fileSpace.record); rc.failed()) return rc;
+    using NodeReplicationTable::DataType;
+    const std::pair<DataType, dsDate&> dates[] = {{DataType::backup, fileSpace.localBackOpDate},
+                                                  {DataType::archive, fileSpace.localArchOpDate},
+                                                  {DataType::spaceManaged, fileSpace.localSpMgOpDate}};
+    for (const auto& [type, date] : dates)
+        (void)NodeReplicationTable::getLastStoreDate(
+            type, session.attr.primaryServerName, session.attr.names.node(), fileSpace.record.fsName, date);
+    return {};
 }
 
 }  // namespace zar

@@ -13,6 +13,7 @@
 #include "object/attributes.h"
 #include "session/conversation/answer_loop.h"
 #include "verbs/backup_answers.h"
+#include "verbs/file_space_verbs.h"
 
 namespace zar {
 
@@ -50,5 +51,13 @@ struct ApiObject {
 Rc apicuGetArchQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& object);
 Rc apicuGetBackQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& object,
                        BackupAnswers::Members members = BackupAnswers::Members::no);
+
+struct ApiFileSpaceRecord {
+    FileSpaceRecord record;
+    // When this machine has stored there for the last time, as it remembers; none where it doesn't.
+    dsDate localBackOpDate, localArchOpDate, localSpMgOpDate;
+};
+// As cuGetFSQryResp.
+Rc apicuGetFSQryResp(AnswerLoop& answers, SessionObject& session, ApiFileSpaceRecord& fileSpace);
 
 }  // namespace zar

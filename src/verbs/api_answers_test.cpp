@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "filedata/codes.h"
+#include "localdb/node_replication_table.h"
 #include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_queries.h"
 #include "verbs/test_conversation.h"
@@ -45,6 +49,33 @@ TEST(ApiObjects, haveBlocksOfTheirOwn) {
     for (const Block& wrong :
          {block(9, 1), block(12, 2), block(2, 2), tooLong, Block{4, 0, 0, 9, 'x'}, Block{}})
         EXPECT_EQ(ApiNetToAttrib(wrong, info), rc::attributesUnreadable);
+}
+
+TEST(ApiFileSpaces, comeWithTheDatesThatThisMachineRemembers) {
+    Conversation server;
+    OptionSet options;
+    clientOptions values;
+    values.nrTablePath = u"C:\\tables";
+    options.publish(values);
+    const Present<OptionSet> present(options);
+    SessionAttributes& attr = server.session().attr;
+    attr.primaryServerName = u"FIRST";
+    const dsDate stored(2026, 5, 10);
+    ASSERT_TRUE(NodeReplicationTable::setLastStoreDate(NodeReplicationTable::DataType::archive, u"/db",
+                                                       u"FIRST", attr.names.node(), stored));
+    verb::FSQryRespEnhanced2 answer;
+    answer.fsName = u"/db";
+    answer.codePage = unicodeCodePage;
+    answer.fsID = 7;
+    server.says(answer);
+    ASSERT_EQ(cuFSQryEnhanced(server.session(), {}), Rc());
+    AnswerLoop answers(server.session());
+    ApiFileSpaceRecord fileSpace;
+    ASSERT_EQ(apicuGetFSQryResp(answers, server.session(), fileSpace), Rc());
+    EXPECT_EQ(fileSpace.record.fsID, 7u);
+    EXPECT_EQ(fileSpace.localArchOpDate, stored);
+    EXPECT_TRUE(fileSpace.localBackOpDate.isZero());
+    EXPECT_EQ(apicuGetFSQryResp(answers, server.session(), fileSpace), rc::finished);
 }
 
 TEST(ApiObjects, comeOneByOne) {

@@ -10,6 +10,7 @@
 #include "verbs/archive_updates.h"
 #include "verbs/backup_queries.h"
 #include "verbs/codes.h"
+#include "verbs/descriptions.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/network_attributes.h"
 #include "verbs/test_conversation.h"
@@ -218,6 +219,12 @@ TEST_F(Archives, areListedByDescription) {
     EXPECT_EQ(count(), 1);
     EXPECT_EQ(list(u"a").size(), 0u);
     EXPECT_EQ(count(), 2);  // as Unicode, too
+    bool notFound = false;
+    EXPECT_EQ(hlArchDescrNotFound(session(), {.description = u"*"}, notFound), Rc());
+    EXPECT_TRUE(notFound);
+    says(answer);
+    EXPECT_EQ(hlArchDescrNotFound(session(), {.description = u"*"}, notFound), Rc());
+    EXPECT_FALSE(notFound);
 
     says(verb::Confirm());
     ASSERT_EQ(cuArchDescQry(session(), {.description = u"*"}), Rc());

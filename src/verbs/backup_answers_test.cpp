@@ -359,7 +359,7 @@ TEST_F(HighLevel, directoriesOfTheServerBecomeATree) {
     plain.objType = ObjType::file;
     version(1, 1, u"file");
     EXPECT_EQ(hlQryServerDirs(session(), {.spec = fmNewFileSpec(u"", u"", u"")}, own), Rc());
-    EXPECT_EQ(got<verb::BackQry>().objType, ObjType::file);
+    EXPECT_EQ(got<verb::BackQry>().objType, ObjType::directory) << "the root is asked for by itself";
     EXPECT_EQ(own.dtCountDirs(), 2u);
     EXPECT_EQ(own.dtFindDir(u"\\home*")->attrib(), nullptr);
     vote = Vote::abort;

@@ -160,6 +160,20 @@ Rc addServerDirs(SessionObject& session, const BackupQuery& question, DirTree& t
     return endOf(rc);
 }
 
+// Who learns the directories from files knows nothing else of the root.
+Rc addRoot(SessionObject& session, const ServerDirQuery& query, DirTree& tree) {
+    fileSpec_t root = query.spec;
+    root.hl = SharedText();
+    root.ll = std::u16string(1, root.space->dirDelimiter);
+    FoundVersion version;
+    const Rc rc = hlQryObjList(
+        session, {.spec = root, .objState = query.objState, .node = query.node, .pitDate = query.pitDate}, {},
+        version);
+    if (rc.failed()) return rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    const bool isIt = version.found() && version.hl + version.ll == root.ll.view();
+    return isIt ? tree.dtAddDir(root.ll, version.attrib, &version.record, version.record.objId) : Rc();
+}
+
 bool isOwnNode(const SessionObject& session, std::u16string_view node) {
     return node.empty() || StriCmp(node, session.options()->nodeName) == 0;
 }
@@ -222,6 +236,7 @@ Rc hlQryServerDirs(SessionObject& session, const ServerDirQuery& query, DirTree&
     Rc rc;
     if (!all) rc = ask(std::u16string(query.spec.hl));
     if (rc.ok()) rc = ask(everywhereBelow);
+    if (rc.ok() && matched && all && !tree.root().attrib()) rc = addRoot(session, query, tree);
     if (skipped) *skipped = unreadable;
     return rc.failed() || matched ? rc : Rc(abortReason::noMatch);
 }

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include "session/session.h"
+#include "verbs/descriptions.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/network_attributes.h"
 #include "verbs/tables_of_contents.h"
@@ -85,7 +86,8 @@ TEST_F(Sets, areListedWhileVolumesAreAskedFor) {
     description.descr = u"May";
     says(description);
     std::vector<ArchiveDescription> descriptions;
-    ASSERT_EQ(hlQryUniqueObjDescr(session(), {.description = u"*"}, 7, volumes, descriptions), Rc());
+    ASSERT_EQ(hlQryDescr(session(), {.description = u"*"}, Described::backupSets, volumes, descriptions),
+              Rc());
     ASSERT_EQ(descriptions.size(), 1u);
     EXPECT_EQ(descriptions[0].description, u"May");
 
