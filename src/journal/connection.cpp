@@ -150,6 +150,7 @@ Rc JnlConnection::writeWithoutWaiting(const std::vector<std::uint8_t>& verb) {
 
 Rc JnlConnection::jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry, Waits waits) {
     constexpr int mostBreaks = 3;
+    const std::lock_guard lock(writing_);
     if (verb.empty() || !pipe_) return rc::pipeTransferFailed;
     for (int breaks = 1;; ++breaks) {
         const Rc rc = waits == Waits::yes ? pipe_->write(verb) : writeWithoutWaiting(verb);
@@ -195,6 +196,11 @@ bool JnlConnection::jnlPing() {
     if (verb == jnlBytes(JnlPingResp())) return true;
     log("jnlPing(): Invalid ping response: verb=0x%02x, length=%u.\n", unsigned{verb[4]}, unsigned{verb[0]});
     return false;
+}
+
+void JnlConnection::jnlShortPing() {
+    const std::unique_lock lock(writing_, std::try_to_lock);
+    if (lock) (void)jnlWrite(jnlBytes(JnlPipeVerb{JnlVerbId::ping, {}}));
 }
 
 }  // namespace zar

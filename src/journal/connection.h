@@ -6,11 +6,13 @@
 // Requests go out over the session's pipe. For an answer the client makes a pipe of its own, names it
 // in the request, and the service calls back. Both ends make sure that the other one is an
 // administrator's or the same user's: whoever could pose as the service would keep changes from being
-// backed up. One thread uses a connection.
+// backed up. One thread uses a connection, beside those that only give signs of life.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -62,6 +64,8 @@ public:
     Rc jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry = Retry::yes, Waits waits = Waits::yes);
     // The answer also says that everything written before has been dealt with.
     bool jnlPing();
+    // A sign of life, for which nothing comes back. Any thread; nothing is sent while another one writes.
+    void jnlShortPing();
 
     // Counts up when the connection had to be made again: what the service knew of this one is gone.
     std::uint32_t generation() const { return generation_; }
@@ -72,9 +76,10 @@ private:
     Rc writeWithoutWaiting(const std::vector<std::uint8_t>& verb);
 
     const std::chrono::milliseconds patience_;
+    std::recursive_mutex writing_;        // guards the rest: whoever signs on anew may have to ping meanwhile
     std::vector<std::uint8_t> onItsWay_;  // the pipe reads it until its next call
     std::unique_ptr<PipeTransport> pipe_;
-    std::uint32_t generation_ = 0;
+    std::atomic<std::uint32_t> generation_ = 0;
     bool reconnecting_ = false;
 };
 

@@ -40,7 +40,7 @@ namespace {
 
 // The journal's part in one request. Its transactions end on several threads.
 struct JournaledRequest {
-    std::unique_ptr<JnlConnection> connection;
+    std::shared_ptr<JnlConnection> connection;
     std::uint32_t generation = 0;  // of the connection, when the service took the mark
     JnlOwner owner;
     std::u16string rules;  // by which the request was to be compared
@@ -226,8 +226,11 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
               jnlEventName(journal->state));
     if (rc.failed())
         spec.extras.get<JournalPart>().isAsked = spec.journaled && !spec.absolute;
-    else if (journal->state != JnlEventCode::FSNotJournaled)
+    else if (journal->state != JnlEventCode::FSNotJournaled) {
+        const std::lock_guard lock(mutex_);
+        connections_.push_back(journal->connection);
         spec.extras.get<JournalPart>() = {std::move(journal), spec.journaled && !spec.absolute};
+    }
     return {};
 }
 
@@ -293,6 +296,17 @@ void JournalStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
                      .name = journal->folder,
                      .objectTime = lastUseOf(atServer)});
     (void)journal->connection->jnlPing();  // the next backup may begin at once, and relies on this one
+}
+
+void JournalStep::keepAlive() {
+    std::vector<std::shared_ptr<JnlConnection>> open;
+    {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(connections_, [](const auto& connection) { return connection.expired(); });
+        for (const auto& connection : connections_)
+            if (auto one = connection.lock()) open.push_back(std::move(one));
+    }
+    for (const auto& connection : open) connection->jnlShortPing();
 }
 
 void JournalStep::serverLoses(SessionObject& session) {

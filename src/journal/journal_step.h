@@ -2,10 +2,15 @@
 // When there is no service, or it can't tell, they look at everything as always.
 #pragma once
 
+#include <memory>
+#include <mutex>
+#include <vector>
+
 #include "backup/backup_kind.h"
 
 namespace zar {
 
+class JnlConnection;
 struct RestoreKinds;
 
 class JournalStep : public RequestStep, public ObjectFollower {
@@ -17,11 +22,16 @@ public:
     Rc queued(baSpec& spec, SessionObject& session) override;
     bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
     void noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) override;
+    void keepAlive() override;
     void serverLoses(SessionObject& session) override;
     void losesObjects(SessionObject& session, LostObjects& objects) override;
     void hasLostObjects(SessionObject& session, LostObjects& objects) override;
 
     void leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) override;
+
+private:
+    std::mutex mutex_;
+    std::vector<std::weak_ptr<JnlConnection>> connections_;  // of requests that go on
 };
 
 }  // namespace zar

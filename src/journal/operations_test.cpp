@@ -29,6 +29,7 @@ TEST(JournalOperations, areAnsweredByTheService) {
     EXPECT_TRUE(jnlQueryExpireDirs(*session, {u"SERVER", u"NODE"}, u"C:", folders).ok());
     EXPECT_TRUE(folders.empty());
     EXPECT_TRUE(JnlUnlock(*session, u"C:").ok());
+    session->jnlShortPing();
     EXPECT_TRUE(session->jnlPing()) << "it goes on";
 }
 
