@@ -10,6 +10,7 @@
 #include "storage/admin/commands.h"
 #include "storage/catalogue/deleted_file_spaces.h"
 #include "storage/kept_sets.h"
+#include "storage/settings/sending_words.h"
 
 namespace zar::change {
 namespace {
@@ -30,6 +31,10 @@ bool takeNumber(const Secret* typed, std::uint16_t& number) {
         return true;
     }
     return readNumber(text, number) && number < 10'000;
+}
+
+bool takeWord(const Secret* typed, const auto& words, auto& number) {
+    return !typed || readWord(words, typed->reveal(), number);
 }
 
 std::uint16_t findNode(AdminChanges& changes, std::string_view typed, StoredNode& node) {
@@ -167,6 +172,12 @@ std::uint16_t updateClass(AdminChanges& changes, const AdminCommand& command) {
     CopyGroup& backup = *mgmtClass.backup;
     bool isDefault = changes.policy.defaultClassName == name;
     const bool wasDefault = isDefault;
+    if (!takeWord(command.option("mode"), copyModes, backup.copyMode) ||
+        !takeWord(command.option("serialization"), serializations, backup.serialization))
+        return changes.fail(
+            "mode= takes modified or absolute, serialization= static, shrstatic, shrdynamic or dynamic.");
+    if (!takeNumber(command.option("frequency"), backup.frequency) || backup.frequency == noLimit)
+        return changes.fail("frequency= is the least number of days between two backups of a file, or 0.");
     const bool readable = takeNumber(command.option("versions"), backup.versionsExists) &&
                           takeNumber(command.option("deleted"), backup.versionsDeleted) &&
                           takeNumber(command.option("extradays"), backup.retainExtra) &&

@@ -22,7 +22,8 @@ constexpr CommandRow rows[] = {
     {"delete filespace", "NODE NAME", "deletes backups and archives for good; NAME may be a number, or * for all",
      2, 0, true, nullptr, change::deleteFileSpace},
     {"update class", "NAME [versions=N] [deleted=N] [extradays=N]\n"
-     "        [onlydays=N] [archivedays=N] [default=yes]",
+     "        [onlydays=N] [archivedays=N] [default=yes]\n"
+     "        [frequency=DAYS] [mode=WORD] [serialization=WORD]",
      "changes how long backups are kept, from now on; nolimit is any number", 1, 0, true,
      nullptr, change::updateClass},
     {"check", "[quick=yes]", "reads all that is stored and names what is damaged", 0, 0, false, question::check},

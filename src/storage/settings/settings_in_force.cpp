@@ -16,6 +16,7 @@
 #include "platform/text/text.h"
 #include "settings/codes.h"
 #include "storage/catalogue/proxy_rights.h"
+#include "storage/settings/sending_words.h"
 #include "storage/settings/waiting_classes.h"
 
 namespace zar {
@@ -43,7 +44,7 @@ struct Line {
         }
     }
     bool isAbout(const std::string& mgmtClass) const {
-        return (name == "CLASS" || name == "ARCHIVE") && of == mgmtClass;
+        return (name == "CLASS" || name == "ARCHIVE" || name == "BACKUP") && of == mgmtClass;
     }
     std::string name, of;
 };
@@ -56,7 +57,13 @@ std::string linesOf(const MgmtClass& mgmtClass, bool isDefault) {
                                      shown(backup.retainOnly), isDefault ? " DEFAULT" : "");
     lines += formatNarrow("ARCHIVE %s %s", mgmtClass.name, shown(archive.retainVersion));
     if (archive.retentionInit == retentionFromEvent) lines += " EVENT " + shown(archive.retentionMinimum);
-    return lines + '\n';
+    lines += '\n';
+    const CopyGroup usual = *classThatKeeps(u"", 1, 0, 0, 0).backup;
+    if (backup.frequency != usual.frequency || backup.copyMode != usual.copyMode ||
+        backup.serialization != usual.serialization)
+        lines += formatNarrow("BACKUP %s %u %s %s\n", mgmtClass.name, unsigned{backup.frequency},
+                              copyModes[backup.copyMode - 1U], serializations[backup.serialization - 1U]);
+    return lines;
 }
 
 // Another class is the default from now on.

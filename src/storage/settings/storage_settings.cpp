@@ -11,6 +11,7 @@
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "settings/codes.h"
+#include "storage/settings/sending_words.h"
 #include "wire/header.h"
 
 namespace zar {
@@ -143,6 +144,21 @@ bool readArchive(const std::vector<std::u16string>& words, PolicySet& policy) {
     return true;
 }
 
+// BACKUP class days [mode [serialization]]
+bool readBackup(const std::vector<std::u16string>& words, PolicySet& policy) {
+    if (words.size() < 3 || words.size() > 5) return false;
+    const auto found = std::ranges::find(policy.classes, capitals(words[1]), &MgmtClass::name);
+    if (found == policy.classes.end()) return false;
+    MgmtClass mgmtClass = *found;
+    CopyGroup& backup = *mgmtClass.backup;
+    if (!readNumber(toUtf8(words[2]), backup.frequency) || backup.frequency >= 10'000 ||
+        (words.size() > 3 && !readWord(copyModes, toUtf8(words[3]), backup.copyMode)) ||
+        (words.size() > 4 && !readWord(serializations, toUtf8(words[4]), backup.serialization)))
+        return false;
+    setClass(policy, mgmtClass, false);
+    return true;
+}
+
 // OPTION name value, FORCEOPTION name value
 bool readOption(std::u16string_view line, const std::vector<std::u16string>& words, bool force,
                 std::vector<ServerOption>& options) {
@@ -170,6 +186,7 @@ bool readLine(std::u16string_view line, StorageSettings& settings, bool& hasDefa
     const std::u16string name = capitals(words[0]);
     if (name == u"CLASS") return readClass(words, settings.policy, hasDefault);
     if (name == u"ARCHIVE") return readArchive(words, settings.policy);
+    if (name == u"BACKUP") return readBackup(words, settings.policy);
     if (name == u"LANFREE") return readLanFree(words, settings.policy);
     if (name == u"OPTION") return readOption(line, words, false, settings.options);
     if (name == u"FORCEOPTION") return readOption(line, words, true, settings.options);

@@ -138,9 +138,10 @@ std::uint16_t fsUpd(ChangeRun& run, const auto& verb) {
     if (what & fsUpdate::occupancy) record.occupancy = verb.occupancy;
     if (what & fsUpdate::capacity) record.capacity = verb.capacity;
 
-    Seconds when = run.now;
+    Seconds when = run.now, given = 0;
     if constexpr (requires { verb.dateTimeStamp; }) {
-        if (const Seconds given = secondsOf(verb.dateTimeStamp)) when = given;
+        given = secondsOf(verb.dateTimeStamp);
+        if (given != 0) when = given;
         if (what & fsUpdate::maxPathLength) record.maxPathLength = verb.maxPathLength;
         if (what & fsUpdate::objectCount) record.objectCount = verb.objectCount;
     }
@@ -148,14 +149,15 @@ std::uint16_t fsUpd(ChangeRun& run, const auto& verb) {
     if (what & fsUpdate::backupCompleted) record.backComplete = when;
     if (what & (fsUpdate::incrementalImage | fsUpdate::fullImage)) record.imageDate = when;
     // Each use has a time of its own, though several fall into one second: who remembers the last one tells
-    // by it whether there was another.
+    // by it whether there was another. What a client gives as the time of a transaction stays: it compares
+    // that.
     const Seconds before =
         std::max({known->backStart, known->backComplete, known->lastBackup, known->deletion});
     const bool isUse = what & (fsUpdate::backupStarts | fsUpdate::backupCompleted);
     if (what & fsUpdate::backupStored)
-        record.lastBackup = std::max(when, before + 1);
+        record.lastBackup = given != 0 ? given : std::max(when, before + 1);
     else if (isUse && when <= before && (known->backComplete != 0 || known->lastBackup != 0))
-        record.lastBackup = before + 1;
+        (what & fsUpdate::backupCompleted ? record.backComplete : record.lastBackup) = before + 1;
     if (what & fsUpdate::archiveStored) record.lastArchive = when;
     if (what & fsUpdate::migrationStored) record.lastMigration = when;
     if constexpr (requires { verb.entityName; }) {
