@@ -185,7 +185,8 @@ bool DirectoryReader::fill() {
         std::memcpy(&length, record + offsetof(dirent64, d_reclen), sizeof length);
         const char* name = record + offsetof(dirent64, d_name);
         const bool dots = name[0] == '.' && (name[1] == 0 || (name[1] == '.' && name[2] == 0));
-        if (!dots)
+        const bool isPassed = dots || (isWalk_ && snapshotStore.substr(1) == name);
+        if (!isPassed)
             names_.push_back({inode, static_cast<std::uint32_t>(at + offsetof(dirent64, d_name)),
                               static_cast<unsigned char>(record[offsetof(dirent64, d_type)])});
         at += length;

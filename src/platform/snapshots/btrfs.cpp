@@ -20,6 +20,7 @@
 #include "platform/snapshots/btrfs_revert.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/quiet_change.h"
 #include "platform/snapshots/set_record.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/disks/btrfs_tree.h"
@@ -275,7 +276,7 @@ DWORD BtrfsMaker::remove(const SnapshotPiece& piece) {
     if (!snapshotsIn(path + folder).empty()) return 0;
     std::error_code error;  // the last one takes the set's folder with it
     std::filesystem::remove_all(path + folder, error);
-    unlinkat(top.number(), store.c_str(), AT_REMOVEDIR);
+    changeQuietly(path, [&] { return unlinkat(top.number(), store.c_str(), AT_REMOVEDIR) == 0; });
     return 0;
 }
 

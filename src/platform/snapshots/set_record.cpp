@@ -14,6 +14,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/snapshots/quiet_change.h"
 #include "platform/snapshots/snapshot_view.h"
 
 namespace zar {
@@ -151,8 +152,10 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
     // Whoever removes the last set takes the directory with it, at any moment before this one is there.
     while (failed == ENOENT) {
         std::error_code error;
-        std::filesystem::create_directories(std::filesystem::path(directory_).parent_path(), error);
-        if (!error && mkdir(directory_.c_str(), 0700) != 0 && errno != EEXIST) return errorFromErrno(errno);
+        const std::string above = std::filesystem::path(directory_).parent_path();
+        std::filesystem::create_directories(above, error);
+        const auto make = [&] { return mkdir(directory_.c_str(), 0700) == 0; };
+        if (!error && !changeQuietly(above, make) && errno != EEXIST) return errorFromErrno(errno);
         if (error) return errorFromErrno(error.value());
         others = lockDirectory(directory_);
         if (others.open() && complete) complete(all());
@@ -249,7 +252,7 @@ DWORD forgetOnDisk(const std::string& disk, std::string_view id) {
     std::error_code error;
     std::filesystem::remove_all(RecordStore(directory).folder(id), error);
     if (error) return errorFromErrno(error.value());
-    rmdir(directory.c_str());  // others may have sets there
+    changeQuietly(disk, [&] { return rmdir(directory.c_str()) == 0; });  // others may have sets there
     return 0;
 }
 
