@@ -9,6 +9,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
+#include "platform/files/archive_bit.h"
 #include "platform/files/files.h"
 #include "platform/files/folder.h"
 #include "platform/text/text.h"
@@ -134,15 +135,17 @@ bool fioResetBackupDate(const fileSpec_t& spec, const attrib_t& attrib) {
 
 void fioResetArchiveAttribute(const fileSpec_t& spec, const attrib_t& attrib) {
     const bool directory = objectType::isDirectory(attrib.type);
-    if ((spec.objType & systemObjectBits) || directory ||
-        !(attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE))
-        return;
+    if ((spec.objType & systemObjectBits) || directory) return;
     const std::u16string name = fmGetRealFullName(fmResolved(spec));
-    // Others may have changed the file's other attributes while it was backed up.
-    DWORD error = 0;
-    const DWORD now = uc_GetFileAttributes(name, error);
-    if (!error && (now & FILE_ATTRIBUTE_ARCHIVE))
-        uc_SetFileAttributes(name, now & ~FILE_ATTRIBUTE_ARCHIVE, error);
+    bool isOnNtfs = false;
+    DWORD error = resetArchiveBit(name, isOnNtfs);
+    if (!isOnNtfs) {
+        if (!(attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE)) return;
+        // Others may have changed the file's other attributes while it was backed up.
+        const DWORD now = uc_GetFileAttributes(name, error);
+        if (!error && (now & FILE_ATTRIBUTE_ARCHIVE))
+            uc_SetFileAttributes(name, now & ~FILE_ATTRIBUTE_ARCHIVE, error);
+    }
     if (!error || error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) return;
     nlPrintf(7421, name, error);
 }
