@@ -14,7 +14,6 @@
 #include "object/file_names.h"
 #include "platform/files/links.h"
 #include "settings/client_options.h"
-#include "settings/option_ids.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
 
@@ -104,9 +103,7 @@ private:
 
     bool deletes_ = false, isTold_ = false;
     std::vector<std::u16string> kept_;  // folders in which nothing is deleted
-    // Without a word a link is archived as what it is.
-    const bool followsLinks_ = options_->archSymlinkAsFile &&
-                               options_->setBy[static_cast<std::size_t>(OptionId::archSymlinkAsFile)] != 0;
+    const bool followsLinks_ = options_->archSymlinkAsFile;
 };
 
 }  // namespace

@@ -276,11 +276,10 @@ bool QzcBackupController::triesLater(funcSpecInfo& funcSpec, Rc& why) {
     ZAR_TRACE(TR_GENERAL, "bacDispatcher() requeued baSpecID: %d to the baSpecList, rc = %d.", again->specId,
               why);
     funcSpec.triedLater = true;
-    if (why == rc::noMountPoint) {
-        const SessionLock lock(*run_.session, std::try_to_lock);  // a walk may work with it
-        if (lock.held())
-            (void)cuLogEvent(eventTo::server, run_.session.get(), 1004, fmGetFullName(again->fileSpec));
-    }
+    // A walk may work with the session: the server hears of it later.
+    if (why == rc::noMountPoint)
+        (void)cuLogEvent(eventTo::machineLog | eventTo::serverLater, run_.session.get(), 1004,
+                         fmGetFullName(again->fileSpec));
     open(again);
     ++waitingRequests_;
     dispatcher_->add(std::move(again));

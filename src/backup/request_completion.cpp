@@ -6,6 +6,7 @@
 #include "backup/backup_kind.h"
 #include "backup/groups/group_leaders.h"
 #include "backup/object_news.h"
+#include "backup/request_preparation.h"
 #include "backup/walk/known_objects.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -16,6 +17,7 @@
 #include "object/file_names.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {
@@ -42,7 +44,8 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
         const BackupKind* const kind = kindOf(request.opType);
         const bool archives = kind && kind->archives();
-        if (sessTestFuncMap(session, ServerFunction::version7_1))
+        // For a fail-over the dates of the transactions alone count, which are noted here, too.
+        if (sessTestFuncMap(session, ServerFunction::version7_1) && !session.options()->failOverMode)
             (void)tell(archives ? fsUpdate::archiveStored : fsUpdate::backupStored);
         return {};
     }
@@ -68,6 +71,15 @@ void endSteps(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     }
 }
 
+void saveStatistics(const baSpec& request) {
+    const FsStatistics& statistics = *request.fsStats;
+    const auto longest = static_cast<std::uint32_t>(statistics.maxPath);
+    const bool isSaved = countsWhole(request) ? statistics.save().ok()
+                                              : !hasLongerPath(statistics) ||
+                                                    statistics.setUint32(longest, FsStatKey::maxPath);
+    if (!isSaved) ZAR_TRACE(TR_STATS, "completeRequest(): the figures were not saved\n");
+}
+
 void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     const bool aborted = ctx.controller.bacIsAborted();
     const bool alive = ctx.session && !aborted && funcSpec.rc().ok() && checkSession(*ctx.session).ok();
@@ -76,9 +88,7 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
 
     endSteps(ctx, funcSpec, funcSpec.rc().failed() || aborted);
     BackupKind* const kind = kindOf(request.opType);
-    if (request.fsStats && funcSpec.workDone)
-        if (const Rc rc = request.fsStats->save(); rc.failed())
-            ZAR_TRACE(TR_STATS, "completeRequest(): the figures were not saved, rc = %d\n", rc);
+    if (request.fsStats && funcSpec.workDone) saveStatistics(request);
     if (alive && funcSpec.rc().ok()) {
         if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
         if (funcSpec.rc().ok()) funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));

@@ -54,16 +54,6 @@ Rc baHandleFsRename(baProducerCtx& ctx, const baSpec& spec) {
     return fsUpdFilespace(session, spec.fileSpec, fileSpace.fsID, *spec.srvCorrTable, state);
 }
 
-// What changed since the last backup that came to its end, and while that one ran, is newer than this.
-// Dates of files are compared in steps of two seconds: in the first one a file may have changed after it
-// was read.
-dsDate beforeBackupOf(const FileSpaceRecord& atServer, SessionObject& session) {
-    constexpr std::int64_t step = 2;
-    const dsDate began =
-        ServerClock(session).toOurClock(std::min(atServer.backStartDate, atServer.backCompleteDate));
-    return began.isZero() ? began : dateFromTime(dateToTime(began) - step);
-}
-
 Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     SessionObject& session = *ctx.session;
     baGiveFileSpaceTables(spec);
@@ -121,6 +111,13 @@ void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
 
 }  // namespace
 
+dsDate beforeBackupOf(const FileSpaceRecord& atServer, SessionObject& session) {
+    constexpr std::int64_t step = 2;
+    const dsDate began =
+        ServerClock(session).toOurClock(std::min(atServer.backStartDate, atServer.backCompleteDate));
+    return began.isZero() ? began : dateFromTime(dateToTime(began) - step);
+}
+
 NameLimits nameLimitsOf(SessionObject& session) {
     const bool longNames = sessTestFuncMap(session, ServerFunction::longLowLevel);
     const bool longPaths =
@@ -148,12 +145,12 @@ Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
 
     SessionKeeper keeper(ctx.session, ctx.list.restartNotify());
     if (const Rc rc = keeper.run([&] { return prepareFileSpace(ctx, spec); }); rc.failed()) return rc;
-    if (spec.opType != RequestType::incremental) {
+    if (spec.opType == RequestType::incremental)
+        baHandleFileSpaceInclExcl(*ctx.session->options(), spec);
+    else
         spec.diskCacheMethod = false;
-        return kind.prepare(ctx, spec);
-    }
-    baHandleFileSpaceInclExcl(*ctx.session->options(), spec);
-    if (spec.fullFs) {
+    if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate, RequestType::selective,
+                RequestType::archive, RequestType::groupSelective, RequestType::groupIncremental)) {
         spec.fsStats = std::make_shared<FsStatistics>(spec.fileSpec.fs, ctx.session->options()->configDir);
         (void)spec.fsStats->load();
     }
@@ -163,13 +160,15 @@ Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
 void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec) {
     if (!spec.fsStats || ctx.list.tlGetFuncSpecRC().failed()) return;
     FsStatistics& statistics = *spec.fsStats;
+    if (!countsWhole(spec) && !hasLongerPath(statistics)) return;
     statistics.totalLocalFiles = statistics.scannedFiles;
     statistics.totalLocalDirs = statistics.scannedDirs;
+    const std::uint64_t whole = countsWhole(spec) ? fsUpdate::objectCount : 0;
     if (sessTestFuncMap(*ctx.session, ServerFunction::version5_4)) {
         const auto lock = ctx.list.tlLockSessionTimed();
         const Rc rc =
             cuFSUpdEx(*ctx.session, {.fsID = spec.fileSpec.fsID,
-                                     .actions = fsUpdate::maxPathLength | fsUpdate::objectCount,
+                                     .actions = fsUpdate::maxPathLength | whole,
                                      .maxPathLength = static_cast<std::uint32_t>(statistics.maxPath),
                                      .objectCount = statistics.scannedFiles + statistics.scannedDirs});
         if (rc.failed()) ZAR_TRACE(TR_STATS, "baUpdateFsStatistics(): the server's are left, rc = %d\n", rc);

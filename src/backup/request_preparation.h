@@ -4,12 +4,14 @@
 
 #include "backup/transactions/producer_context.h"
 #include "filedata/directory_scan.h"
+#include "localdb/fs_statistics.h"
 
 namespace zar {
 
 struct clientOptions;
 
 struct BackupKind;
+struct FileSpaceRecord;
 struct ieImageOptions;
 
 // Unless it has them.
@@ -25,7 +27,21 @@ NameLimits nameLimitsOf(SessionObject& session);
 // nothing. Lives as long as the options.
 const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec);
 
-// Remembers what the walk of a whole file space has counted, here and at the server.
+// What changed since the last backup that came to its end, and while that one ran, is newer than this.
+// Dates of files are compared in steps of two seconds: in the first one a file may have changed after it
+// was read. Zero when there was none.
+dsDate beforeBackupOf(const FileSpaceRecord& atServer, SessionObject& session);
+
+// Of a part of a file space only the longest path says something of all.
+inline bool countsWhole(const baSpec& spec) {
+    return spec.fullFs && spec.opType == RequestType::incremental;
+}
+
+inline bool hasLongerPath(const FsStatistics& statistics) {
+    return statistics.maxPath > statistics.getUint32(FsStatKey::maxPath);
+}
+
+// Remembers what the walk has counted, here and at the server.
 void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec);
 
 }  // namespace zar

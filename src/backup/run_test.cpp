@@ -13,6 +13,7 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/groups/peer_groups.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "base/answer.h"
@@ -139,6 +140,7 @@ protected:
         for (int i = 0; i < requests; ++i) {
             baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
             spec.extras.get<WorksAt>().host = i % 2 ? u"one" : u"another";
+            if (choose) choose(spec);
             if (Rc rc = controller.bacRequestHandler(spec); rc.failed()) return rc;
         }
         controller.bacSetAllRequestsIn();
@@ -162,6 +164,7 @@ protected:
     Present<BackupKinds> kindsPresent{kinds};
     ObjectServer server;
     std::shared_ptr<SessionObject> session;
+    std::function<void(baSpec&)> choose;
     TaskletCounters total;
     std::uint32_t threads = 0;  // without a run
 };
@@ -246,6 +249,38 @@ TEST_F(BackupRun, keepsToTheServersGroupMaximum) {
     EXPECT_EQ(run(objects, 1, shared), Rc());
     std::ranges::sort(server.transactions);  // consumers overtake each other
     EXPECT_EQ(server.transactions, (std::vector<std::size_t>{1809, 4096, 4096}));
+}
+
+TEST_F(BackupRun, makesAGroupOfEachTransactionWhereThatIsAskedFor) {
+    std::vector<std::string> said;
+    server.peer.on<verb::GroupHandler>([&](TestPeer::Client&, const ReceivedVerb& received) {
+        verb::GroupHandler group;
+        if (Rc rc = received.read(group); rc.failed()) return rc;
+        const std::lock_guard lock(server.mutex);
+        said.emplace_back(group.action == GroupAction::open    ? "open"
+                          : group.action == GroupAction::close ? "close"
+                                                               : "other");
+        return Rc();
+    });
+    server.peer.on<verb::BackInsNormEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& received) {
+        verb::BackInsNormEnhanced leader;
+        if (Rc rc = received.read(leader); rc.failed()) return rc;
+        const std::lock_guard lock(server.mutex);
+        said.push_back(toUtf8(leader.ll.text(client.connection.textRules())));
+        return Rc();
+    });
+    choose = [](baSpec& spec) {
+        spec.extras.get<FuncSpecGroup>().funcSpecFs = fmNewFileSpec("\\\\pc\\c$", "\\groups", "\\tonight");
+    };
+    session->attr.txnGroupLimit = 20;
+    Objects objects(30);
+    QzcBackupController::Run shared = settings();
+    shared.sharedSess = session;
+    EXPECT_EQ(run(objects, 1, shared), Rc());
+    const std::vector<std::string> group{"open", "close", "tonight"};
+    std::vector<std::string> both = group;
+    both.insert(both.end(), group.begin(), group.end());
+    EXPECT_EQ(said, both);
 }
 
 TEST_F(BackupRun, cutsWhatIsMoreThanTheServerTakesAtOnce) {

@@ -8,6 +8,7 @@ namespace zar::rc {
 inline constexpr Rc volumeMissing{266};
 inline constexpr Rc serverNodeMissing{423};   // of the scripts: the server does not know the node
 inline constexpr Rc databaseExpired{1319};    // it is gone from the server's list
+inline constexpr Rc notCompleted{934};        // an earlier backup of the file space
 inline constexpr Rc unsupportedFileSystem{4050};
 inline constexpr Rc diskQueryMissing{4105};   // the plug-in has none
 inline constexpr Rc imageThereAlready{4130};  // the destination holds it

@@ -106,7 +106,7 @@ FolderVolumes::Since FolderVolumes::since(const ImageMoment& image) const {
 Rc FolderVolumesStep::queued(baSpec& spec, SessionObject& session) {
     Machine* const machine = current<Machine>();
     if (!machine || !spec.controller) return {};
-    if (spec.opType == RequestType::image) {
+    if (isOneOf(spec.opType, RequestType::image, RequestType::imageOffline)) {
         const ImageRequest* const image = spec.extras.find<ImageRequest>();
         if (image && !image->snapshotVolume.empty()) return {};  // it shows another moment, or machine
         const std::string folder = placeOfVolume(spec);
@@ -141,7 +141,9 @@ Rc FolderVolumesStep::note(FolderVolumes book, baSpec& spec, SessionObject& sess
     FolderVolumes::Stay now{.volume = volumeIn(book.folder_)};
     std::vector<FolderVolumes::Stay>& stays = book.stays_;
     const auto isNoted = [&] { return !stays.empty() && stays.back().volume == now.volume; };
-    if (now.volume == 0 || (spec.opType != RequestType::image && isNoted())) return {};
+    if (now.volume == 0 ||
+        (!isOneOf(spec.opType, RequestType::image, RequestType::imageOffline) && isNoted()))
+        return {};
     {
         const SessionLock lock(session);
         if (const Rc rc = cuQryNumber(session, now.firstLater); rc.failed() || now.firstLater == 0) return rc;

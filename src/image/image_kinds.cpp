@@ -36,7 +36,8 @@ void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
         addPlugin(*table, u"zarimage.so");
         if (!table->piFindPluginsByType(PluginType::image).empty()) restores.findImages = findImages;
     }
-    backups.kinds[RequestType::image] = &backup_;
+    backups.kinds[RequestType::image] = backups.kinds[RequestType::imageOffline] = &backup_;
+    backups.kinds[RequestType::imageIncrByDate] = &byDate_;
     backups.steps.push_back(&folders_);
     restores.kinds[RestoreFunc::image] = &restore_;
     restores.kinds[RestoreFunc::deleteImage] = &delete_;

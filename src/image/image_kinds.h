@@ -5,6 +5,7 @@
 #include "image/folder_volumes.h"
 #include "image/groupware/groupware_kinds.h"
 #include "image/image_backup.h"
+#include "image/image_by_date.h"
 #include "image/image_restore.h"
 #include "image/nas/nas_images.h"
 
@@ -16,6 +17,7 @@ public:
 
 private:
     ImageBackup backup_;
+    ImageByDate byDate_;
     FolderVolumesStep folders_;
     ImageRestore restore_;
     DeleteImages delete_;

@@ -35,8 +35,8 @@ Rc RunCache::begin(std::u16string_view fsName, std::u16string_view cacheDirLoc) 
     int triesLeft = 5000;
     do {
         rc = psCreatePrivateDir(directory_);
-        if (rc == rc::accessDenied || rc == rc::diskFull) break;
-        if (rc.ok()) rc = dbOpen(file, {.createNew = true});
+        if (rc.failed()) break;
+        rc = dbOpen(file, {.createNew = true});
     } while (rc.failed() && rc != rc::diskFull && --triesLeft > 0 && psThreadDelay(1ms).ok());
     if (rc.failed()) {
         traceErrorMsg(TR_BACACHE, "%sInit(): '%s' can't be created, rc=%d.\n", name_, file, rc);

@@ -30,7 +30,8 @@
 namespace zar {
 namespace {
 
-constexpr std::uint64_t soonThere = 1 << 20;  // nobody looks for a smaller file
+constexpr std::uint64_t soonThere = 1 << 20;   // nobody looks for a smaller file
+constexpr std::uint32_t serversKey = 0x10000;  // of attrib_t::flags: nobody can type the key
 
 struct Encrypted {
     fileSpec_t spec;
@@ -39,7 +40,8 @@ struct Encrypted {
 
 // Members of groups, which have their file space in front of the path, come back only with those.
 bool isEncrypted(const BackupObject& object) {
-    return object.attrib.encrAlg != EncrAlg::none && object.hl.find(u'|') == object.hl.npos;
+    return object.attrib.encrAlg != EncrAlg::none && !(object.attrib.flags & serversKey) &&
+           object.hl.find(u'|') == object.hl.npos;
 }
 
 std::optional<Encrypted> smallestIn(SessionObject& session, const ServerCorrEntry& fileSpace) {

@@ -27,7 +27,7 @@
 namespace zar {
 namespace {
 
-// With -agent it is the agent's.
+// With -agent, and -offloadnodename, it is the agent's.
 Secret typedPassword(const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
@@ -117,23 +117,24 @@ Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
                           " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
 }
 
-Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agent) {
+Rc meetOffloadAgent(Console& console, const CommandLine& line, SessionObject& session, AgentSession& agent) {
     const std::u16string node = session.options()->offloadNodeName;
     if (node.empty()) return {};
     if (session.attr.serverAddress.empty())
         return console.refuse(
             "-offloadnodename needs a server that both machines use: TCPSERVERADDRESS names it.");
-    return openAgentOf(console, node, session, agent);
+    return openAgentOf(console, node, session, agent, typedPassword(line));
 }
 
-Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& session, AgentSession& agent) {
+Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& session, AgentSession& agent,
+               const Secret& password) {
     AgentCall call;
     const std::string address = addressOf(machine);
     if (!callTo(address, call)) return rc::invalidParameter;
     call.who.asNode = session.attr.names.node();
     call.server = session.attr.serverName;
     if (session.attr.onFailoverServer) call.primaryServer = session.attr.primaryServerName;
-    const Rc rc = open(console, address, call, {}, agent);
+    const Rc rc = open(console, address, call, password, agent);
     if (rc.ok())
         (void)claimLine(session, agent.line());  // an older server can't tell: then the agent says so
     return rc;

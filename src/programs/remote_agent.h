@@ -13,10 +13,11 @@ class SessionObject;
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent);
 
 // The machine that reads this one's files in its place, when OFFLOADNODENAME names one: whether it can.
-Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agent);
+Rc meetOffloadAgent(Console& console, const CommandLine& line, SessionObject& session, AgentSession& agent);
 
 // That of a machine by its name, or by its address. Both have to use the session's server.
-Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& session, AgentSession& agent);
+Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& session, AgentSession& agent,
+               const Secret& password = {});
 
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there);
 

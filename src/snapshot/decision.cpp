@@ -230,7 +230,7 @@ bool readsFiles(const baSpec& spec) {
 }
 
 bool coversVolume(const baSpec& spec) {
-    return coversFolder(spec) && spec.fileSpec.hl.size() <= 1;
+    return coversTree(spec) && spec.fileSpec.hl.size() <= 1;
 }
 
 std::u16string snapshotProviderText(SnapshotProvider provider) {

@@ -33,8 +33,9 @@
 namespace zar {
 namespace {
 
-// The command before the snapshot has changed the rules by which the request was to be compared.
-struct NewRules {};
+// What the server has after the request is no base for the next one: the command before the snapshot has
+// changed the rules, or only objects of one sort were looked at.
+struct NoBase {};
 
 // A request that leaves all folders alone which the book knows, but works in their file space.
 struct Neighbour {
@@ -162,7 +163,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
             spec.extras.get<Neighbour>().server = server;
         return {};
     }
-    if (!ofFiler && (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder))) {
+    if (!ofFiler && (!coversTree(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder))) {
         nlPrintf(7593, folderForPeople(spec));
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
         const auto* const wanted = spec.extras.find<WantedSnapshots>();
@@ -206,12 +207,15 @@ bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     FolderChanges* const folder = changesOf(spec);
     if (!folder) return false;
     const bool hasNewRules = rulesChangedSince(toUtf16(folder->rules()), spec.fileSpec, *ctx.session);
-    if (hasNewRules) (void)spec.extras.get<NewRules>();
-    if (spec.absolute) return false;
     const std::string snapshot = snapshotOf(spec);
     std::vector<ChangedObject> changes;
-    if (snapshot.empty() || hasNewRules || !folder->find(snapshot, changes)) {
-        const bool isFirst = !snapshot.empty() && spec.extras.find<DifferenceRequest>()->isFirst;
+    const bool isKnown =
+        !spec.absolute && !snapshot.empty() && !hasNewRules && folder->find(snapshot, changes);
+    if (hasNewRules || (!isKnown && !coversFolder(spec))) (void)spec.extras.get<NoBase>();
+    if (spec.absolute) return false;
+    if (!isKnown) {
+        const bool isFirst =
+            !snapshot.empty() && coversFolder(spec) && spec.extras.find<DifferenceRequest>()->isFirst;
         (void)tellText(*ctx.tasklet,
                        nlMsgTextW(isFirst ? MessageNumber(7591) : MessageNumber(7592), folderForPeople(spec)),
                        &spec.fileSpec);
@@ -235,7 +239,7 @@ void DifferenceStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     if (!folder && !neighbour) return;
     const std::string& server = folder ? folder->base().server : neighbour->server;
     const std::int64_t used = lastUse(*ctx.session, fmGetRealFsName(spec.fileSpec));
-    const bool counts = folder && funcSpec.workDone && !spec.extras.find<NewRules>();
+    const bool counts = folder && funcSpec.workDone && !spec.extras.find<NoBase>();
     const std::string snapshot = counts ? snapshotOf(spec) : std::string();
     const bool isBase = !snapshot.empty() && used != 0 && folder->finish(snapshot, funcSpec.failCount);
     (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {

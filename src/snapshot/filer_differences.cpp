@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
@@ -57,6 +58,7 @@ private:
     Rc noteBase();
 
     void baPrintFilerInfo() const;
+    void tellComparison(const dsDate& began) const;
 
     void tell(std::u16string_view text) const { (void)tellText(*ctx_.tasklet, text, &spec_.fileSpec); }
     std::u16string version() const {
@@ -256,6 +258,16 @@ void FilerBackup::baPrintFilerInfo() const {
                     filer_.hasInfiniteVolume ? u"Infinite" : u"Flex", by));
 }
 
+// Which volume it is about, what became of the snapshot that the next backup is compared with, and how long
+// the filer took.
+void FilerBackup::tellComparison(const dsDate& began) const {
+    tell(nlMsgTextW(2843, volume_));
+    const bool isNewBase = spec_.fileSpec.space->snapDiff.baseRun;
+    tell(isNewBase ? nlMsgTextW(2844) : nlMsgTextW(2845));
+    tell(nlMsgTextW(2846, dateToString(began)));
+    if (!isNewBase) tell(nlMsgTextW(2847, dateToString(dateGetCurrent())));
+}
+
 // From now on the server knows this snapshot as the base of the next backup.
 Rc FilerBackup::noteBase() {
     const auto lock = ctx_.list.tlLockSessionTimed();
@@ -287,9 +299,11 @@ Rc FilerBackup::run() {
     if (!entry_ || !atServer_) return rc::invalidParameter;
     base_ = psGetBaseSnapShotInfo(atServer_->localInfo).value_or(BaseSnapshot());
     volume_ = entry_->remoteVolume;
+    const dsDate began = dateGetCurrent();
     const Rc rc = askFiler();
     if (rc.failed()) return rc;
     baPrintFilerInfo();
+    tellComparison(began);
     return noteBase();
 }
 

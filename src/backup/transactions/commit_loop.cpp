@@ -7,6 +7,7 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/groups/peer_groups.h"
 #include "backup/object_news.h"
 #include "backup/sealed_notes.h"
 #include "backup/sending/read_ahead.h"
@@ -64,7 +65,8 @@ PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
         packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
     rules.fileSpaces = spec.funcSpec->request.srvCorrTable;
     // Groups are whole without objects outside of them.
-    if (spec.groupLeaderId == 0) rules.deltas = ctx.deltas;
+    if (spec.groupLeaderId == 0 && !spec.funcSpec->request.extras.find<FuncSpecGroup>())
+        rules.deltas = ctx.deltas;
     return rules;
 }
 
@@ -125,6 +127,7 @@ private:
     funcSpecInfo& funcSpec_;
     BackupKind& kind_;
     SessionObject& session_;
+    const FuncSpecGroup* const peerGroup_ = funcSpec_.request.extras.find<FuncSpecGroup>();
     std::size_t open_ = 0;  // objects neither committed nor given up
     // To ask how much took the way past the network takes longer than a small file: the last of several
     // is asked for all.
@@ -241,6 +244,7 @@ Rc CommitLoop::begin(Round& round) {
                                                spec_.firstCg.archive);
             rc.failed())
             return rc;
+    if (peerGroup_) return cuGroupHandler(session_, GroupAction::open, groupType::peer);
     if (spec_.groupLeaderId != 0)
         return cuGroupHandler(session_, GroupAction::add, groupType::peer, spec_.groupLeaderId);
     return {};
@@ -337,6 +341,9 @@ Rc CommitLoop::end(Round& round) {
 
     for (ObjectFollower* follower : backupKinds().followers)
         if (const Rc rc = follower->beforeVote(ctx_, spec_); rc.failed()) return rc;
+
+    if (peerGroup_ && round.objects > 0)
+        if (const Rc rc = sdSendGroupLeader(session_, *peerGroup_, round.bytes); rc.failed()) return rc;
 
     const bool abortsForTest = testFlag(TEST_ENDTXN);
     const Rc rc = abortsForTest

@@ -303,13 +303,15 @@ void QzcTxnConsumer::giveUp(const funcSpecPtr& request) {
 
 // Without room for all that is new nothing goes.
 txnSpecPtr QzcTxnConsumer::nextGone(const funcSpecPtr& request) noexcept try {
-    constexpr std::uint32_t usual = 256;
-    const std::uint32_t most = controller_.run_.session->attr.txnGroupLimit;
+    // Each has two verbs: why it goes, and that it does.
+    constexpr std::uint32_t usual = 256, verbsForEach = 2;
+    const std::uint32_t limit = controller_.run_.session->attr.txnGroupLimit;
+    const std::uint32_t most = std::max(1U, (limit != 0 ? limit : usual) / verbsForEach);
     if (controller_.lacksRoom_) request->noteResult(rc::noServerSpace);
     std::vector<TxnItem> gone;
     std::vector<fileSpec_t> back;
     if (request->rc().ok() && !controller_.bacIsAborted())
-        request->noteResult(request->gone.take(most ? most : usual, gone, back));
+        request->noteResult(request->gone.take(most, gone, back));
     for (const fileSpec_t& object : back) noteLeftOut(request.get(), object);
     if (gone.empty()) return nullptr;
     txnSpecPtr spec = transactionOf(request);

@@ -8,6 +8,7 @@
 #include "backup/object_news.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/subfile_stage.h"
+#include "backup/transactions/named_twice.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
@@ -36,6 +37,16 @@ constexpr std::chrono::seconds longWait{59};
 constexpr std::uint32_t usualGroupMax = 256;
 
 constexpr std::uint64_t placeholderSize = 1025;
+
+bool sendsAnother(const baSpec& spec, const attrib_t& attrib, const fileSpec_t& object) {
+    const NamedTwice* const twice = spec.extras.find<NamedTwice>();
+    if (!twice || (twice->onlyFolders && !objectType::isDirectory(attrib.type))) return false;
+    return !twice->sent->isFirst(spec, object);
+}
+
+bool isUpdate(AddCode code) {
+    return code == AddCode::updateAttributes || code == AddCode::updateArchivedDirectory;
+}
 
 }  // namespace
 
@@ -308,6 +319,7 @@ Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, 
     }
     if (code == AddCode::expire)
         return add({.code = code, .fileSpec = fileSpec, .attrib = attrib, .plain = true, .checked = false});
+    if (!isUpdate(code) && sendsAnother(spec, attrib, fileSpec)) return {};
     if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
     return add({.code = code,
                 .fileSpec = fileSpec,
@@ -327,6 +339,7 @@ Rc txnList::tlBackObjPlain(AddCode code, const baSpec& spec, const attrib_t& att
 
 Rc txnList::tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec,
                       std::uint64_t objectId) {
+    if (!isUpdate(code) && sendsAnother(spec, attrib, fileSpec)) return {};
     const bool filesOnly = withoutDirectories_ && sessTestFuncMap(*session_, ServerFunction::version3_7_4);
     if (!filesOnly) {
         if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);

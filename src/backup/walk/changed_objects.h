@@ -3,6 +3,7 @@
 
 #include <span>
 #include <string>
+#include <vector>
 
 #include "backup/transactions/producer_context.h"
 
@@ -11,6 +12,14 @@ namespace zar {
 struct ChangedObject {
     std::u16string hl, ll;      // in the file space of the request
     bool withAllBelow = false;  // it came, went or moved, and so did what lies below it
+};
+
+// Among the extras of an incremental request: people see what does not go, too.
+struct ReportUnchanged {};
+
+// Among the extras of an incremental request that is about these objects alone.
+struct ChangesAlone {
+    std::vector<ChangedObject> objects;
 };
 
 // The work of baIncremental for these objects; those above others come first. What is gone from the

@@ -33,8 +33,12 @@ bool concerns(const mxCompiledPattern& pattern, std::u16string_view folder) {
 
 }  // namespace
 
+bool coversTree(const baSpec& spec) {
+    return spec.allNames && spec.subdirs && !spec.fileSpec.systemObject;
+}
+
 bool coversFolder(const baSpec& spec) {
-    return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject;
+    return coversTree(spec) && !spec.noFiles && !spec.noDirs;
 }
 
 std::u16string rulesDigest(const fileSpec_t& folder, const clientOptions& options, SessionObject& session) {

@@ -14,6 +14,9 @@ struct clientOptions;
 
 class SessionObject;
 
+// All of a folder, or all its objects of one sort.
+bool coversTree(const baSpec& spec);
+
 // Everything below a folder, as it is now: only after that a later backup can do with the changes.
 bool coversFolder(const baSpec& spec);
 

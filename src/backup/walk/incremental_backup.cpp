@@ -24,6 +24,7 @@
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
@@ -39,6 +40,7 @@
 #include "options/files/option_lines.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
+#include "platform/names/path_map.h"
 #include "platform/names/volume_names.h"
 #include "platform/time.h"
 #include "session/conversation/server_clock.h"
@@ -101,6 +103,8 @@ private:
     void noteSentWhole(const fileSpec_t& object, const attrib_t& attrib);
     Rc rebindFromLostGroup(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
     Rc unchanged(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
+    Rc ReportUnchangedIncrFile(const fileSpec_t& object, const attrib_t& attrib);
+    static void tellDamaged(const fileSpec_t& object, const attrib_t& stored);
 
     // --- Files that may hold something else than their equal dates tell ---
     struct Doubt {
@@ -226,13 +230,17 @@ Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
     }
     if (rc == rc::notMounted) return passMissingDisk(object);
     if (rc.failed() && !isAbsent) return fail(object, rc);
+    // Objects of the other sort are for the next backup.
+    if (spec_.noFiles || spec_.noDirs) noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);
     // The server may know something else by this name.
-    if (isAbsent || (withAllBelow && entry.isDirectory()))
+    if (!spec_.noFiles && (isAbsent || (withAllBelow && entry.isDirectory())))
         if (rc = expireFile(object); rc.failed()) return rc;
-    if (withAllBelow && (isAbsent || !entry.isDirectory()))
+    if (!spec_.noDirs && withAllBelow && (isAbsent || !entry.isDirectory()))
         if (rc = expireDirectory(object); rc.failed()) return rc;
     if (isAbsent) return {};
-    if (rc = compareAlone(object, entry); rc.failed() || !withAllBelow || !entry.isDirectory()) return rc;
+    if (entry.isDirectory() ? !spec_.noDirs : !spec_.noFiles)
+        if (rc = compareAlone(object, entry); rc.failed()) return rc;
+    if (!withAllBelow || !entry.isDirectory()) return {};
     DirNode* known = nullptr;
     if (rc = inventory_.loadTree(object, known); rc.failed()) return rc;
     return walkInto(object, entry);
@@ -341,6 +349,7 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     Rc rc;
     if (isUnusable(object, entry, rc)) return rc;
     if (!linked_.empty() && linked_.contains(object.hl.str().append(object.ll))) return {};
+    if (server.attrib) tellDamaged(object, *server.attrib);
     if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
     if (server.attrib && entry.isDirectory()) noteKnownDirectory(object);
     if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
@@ -586,7 +595,34 @@ Rc IncrementalWalk::unchanged(const fileSpec_t& object, const attrib_t& attrib, 
     }
     if (options_->auditLogging >= AuditLogging::full)
         auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(object), object.hl, object.ll));
-    return {};
+    return spec_.extras.find<ReportUnchanged>() ? ReportUnchangedIncrFile(object, attrib) : Rc();
+}
+
+Rc IncrementalWalk::ReportUnchangedIncrFile(const fileSpec_t& object, const attrib_t& attrib) {
+    constexpr std::uint32_t ordinary = 0x08;  // values of linkKind; from 0x18 on it is something special
+    const std::uint32_t of = attrib.type & objectType::linkKind, kind = attrib.type & objectType::kind;
+    const std::uint32_t message = attrib.isLink()  ? 11126
+                                  : of != ordinary ? 11132
+                                  : kind == 2      ? 11127
+                                  : kind == 1      ? 11124
+                                                   : 11138;
+    return tellText(*ctx_.tasklet,
+                    nlMsgTextW(MessageNumber::computed(message)) +
+                        nlMsgTextW(11167, utFormatUInt64(attrib.fileSize),
+                                   typedPathOf(fmGetRealFullName(object)), "", ""),
+                    &object);
+}
+
+// A version from another system whose record does not tell of which file system it was.
+void IncrementalWalk::tellDamaged(const fileSpec_t& object, const attrib_t& stored) {
+    constexpr std::uint8_t unixSystem = 18, apiClient = 2;
+    constexpr FsCode none{255};
+    if (stored.os != unixSystem || stored.client == apiClient || stored.fs != none) return;
+    ZAR_TRACE(TR_INCR, "CompareIncr(): invalid fsType in serverAttrP for %s%s%s\n", object.fs, object.hl,
+              object.ll);
+    constexpr std::uint32_t told[] = {2, 31, 53, 55};
+    if (std::ranges::find(told, object.space->fsBasicType) != std::end(told))
+        nlPrintf(1749, object.fs, object.hl, object.ll);
 }
 
 // Its class has no copy group for backups any more. What the server has is kept under the
@@ -682,6 +718,8 @@ Rc IncrementalWalk::baExpireServerDir(const fileSpec_t& directory) {
 }  // namespace
 
 Rc baIncremental(baProducerCtx& ctx, baSpec& spec) {
+    if (const auto* const alone = spec.extras.find<ChangesAlone>())
+        return baIncrementalOf(ctx, spec, alone->objects);
     return IncrementalWalk(ctx, spec).baIncremental();
 }
 

@@ -364,7 +364,10 @@ Rc ServerInventory::BaInitDiskCache() {
     news.to = StatusChange::To::cacheBegins;
     news.spec = &spec_.fileSpec;
     (void)ctx_.tasklet->ccMsgStatus(news);
-    const Rc rc = cache_->baCacheInit(fmGetRealVolume(spec_.fileSpec), spec_.diskCacheLoc);
+    const std::u16string volume = fmGetRealVolume(spec_.fileSpec);
+    const Rc rc = cache_->baCacheInit(volume, spec_.diskCacheLoc);
+    if (rc.failed() && rc != rc::noMemory)
+        tellWarning(nlMsgTextW(26670, spec_.diskCacheLoc.empty() ? volume : spec_.diskCacheLoc));
     return rc.ok() || rc == rc::noMemory || rc == rc::cacheDiskFull ? rc : rc::cacheFailed;
 }
 

@@ -57,6 +57,7 @@ constexpr OptionId stanzaOptions[] = {
 
 // What programs want otherwise than the record has it.
 void applyProgramDefaults(clientOptions& options) {
+    options.archSymlinkAsFile = false;  // a link is archived as what it is
     if (options.appType == ProgramType::spaceManagement) options.passwordAccess = PasswordAccess::generate;
     if (options.appType == ProgramType::api) {
         options.encryptKey = EncryptKey::none;

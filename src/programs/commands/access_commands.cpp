@@ -22,6 +22,9 @@
 namespace zar {
 namespace {
 
+constexpr std::size_t longestNode = 64;
+constexpr std::string_view tooLongNode = "Nobody got a right: a node's name has at most 64 letters.";
+
 // Of a folder what is in it and what is below.
 void addFolder(std::vector<fileSpec_t>& meant, fileSpec_t in) {
     fileSpec_t below = in;
@@ -33,6 +36,10 @@ void addFolder(std::vector<fileSpec_t>& meant, fileSpec_t in) {
 // For the server "*" in a path runs over any number of folders: each that is there has a right of its own.
 Rc findMeant(SessionObject& session, const fileSpec_t& spec, const std::u16string& path,
              std::vector<fileSpec_t>& meant) {
+    if (spec.hl.empty() && spec.ll == u"\\*") {  // of a file space also what comes into it later
+        addFolder(meant, spec);
+        return {};
+    }
     NamedObjects found;
     for (const Repository repository : {Repository::backup, Repository::archive})
         if (const Rc rc = findNamed(session, spec, {.repository = repository}, found); rc.failed()) return rc;
@@ -106,6 +113,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     const std::u16string node = upperNode(toUtf16(line.options.value(u"NODENAME")));
     if (node.empty() || line.operands.empty())
         return console.refuse("Who may read what? For example: zarc grant /home/anna/shared -node=BERTA");
+    if (node.size() > longestNode) return console.refuse(tooLongNode);
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
@@ -145,6 +153,7 @@ Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
     if (node.empty() || line.operands.size() != 1)
         return console.refuse(
             "Who may read which virtual machine? For example: zarc grant vm web -node=BERTA");
+    if (node.size() > longestNode) return console.refuse(tooLongNode);
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);

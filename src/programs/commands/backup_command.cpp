@@ -8,8 +8,10 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/transactions/named_twice.h"
 #include "backup/walk/awaited_objects.h"
 #include "backup/walk/backup_walks.h"
+#include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
@@ -140,15 +142,45 @@ std::vector<baSpec> logsOf(const baSpec& database) {
     return logs;
 }
 
+// "/home/*/photos": the folders that fit come one by one.
+void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string& path) {
+    const std::size_t wild = path.find_first_of(u"*?");
+    const std::size_t end = wild == path.npos ? wild : path.find(u'\\', wild);
+    if (end == path.npos) {
+        if (wild != path.npos || GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES)
+            meant.push_back(path);
+        return;
+    }
+    const std::size_t begin = path.rfind(u'\\', wild);
+    std::vector<FoundEntry> found;
+    (void)psFileEnumEntries(found, path.substr(0, begin), path.substr(begin + 1, end - begin - 1),
+                            Subdirectories::no, EntryKinds::directories);
+    std::ranges::sort(found, {}, &FoundEntry::path);
+    for (const FoundEntry& entry : found)
+        if (!(GetFileAttributesW(entry.path.c_str()) & FILE_ATTRIBUTE_REPARSE_POINT))
+            addFoldersThatFit(meant, withFoldersThatAreHere(entry.path + path.substr(end)));
+}
+
+bool hasFolderPattern(const std::u16string& path) {
+    const std::size_t wild = path.find_first_of(u"*?");
+    return wild != path.npos && path.find(u'\\', wild) != path.npos;
+}
+
 // A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
 // all that is in them.
 std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16string>& typed) {
     const Options options = optGetCurrentOptions();
     const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
     const Subdirectories below = decided && options->subdir ? Subdirectories::yes : Subdirectories::no;
-    std::vector<std::u16string> meant;
+    std::vector<std::u16string> meant, all;
     for (const std::u16string& each : typed) {
-        const std::u16string path = withFoldersThatAreHere(each), exact = withoutPatterns(path);
+        const std::u16string path = withFoldersThatAreHere(each);
+        const std::size_t before = all.size();
+        if (hasFolderPattern(path)) addFoldersThatFit(all, path);
+        if (all.size() == before) all.push_back(path);
+    }
+    for (const std::u16string& path : all) {
+        const std::u16string exact = withoutPatterns(path);
         const std::size_t last = path.rfind(u'\\');
         const std::u16string_view folder = std::u16string_view(path).substr(0, last);
         std::vector<FoundEntry> found;
@@ -190,6 +222,52 @@ bool wasFolder(SessionObject& session, const std::u16string& operand) {
            storedAs(session, spec, {}) == Stored::folder;
 }
 
+// Names that are gone here while the server still has them as if they were there.
+std::vector<std::u16string> goneNames(SessionObject& session, std::u16string operand) {
+    while (operand.ends_with(u'\\')) operand.pop_back();
+    const SessionLock lock(session);
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    fileSpec_t spec;
+    std::vector<std::u16string> gone;
+    if (server.load().failed() || parseRestOperand(operand, server, spec).failed()) return gone;
+    const Selection selection({.named = spec, .contents = Selection::Contents::none});
+    (void)forEachMeant(session, spec, selection, {}, ObjState::active, [&](const BackupObject& object) {
+        std::u16string path = windowsPathOf(shownPath({spec.fs.str(), object.hl, object.ll}));
+        if (GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES) return;
+        const DWORD why = GetLastError();
+        if (why == ERROR_FILE_NOT_FOUND || why == ERROR_PATH_NOT_FOUND) gone.push_back(std::move(path));
+    });
+    return gone;
+}
+
+// They leave the operands, of which the walk reads what is here.
+std::vector<std::u16string> takeGoneNames(SessionObject& session, const std::vector<std::u16string>& typed,
+                                          std::vector<std::u16string>& operands) {
+    std::vector<std::u16string> all;
+    const auto isHere = [](const std::u16string& path) {
+        return path.find_first_of(u"*?") != path.npos ||
+               GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
+    };
+    for (const std::u16string& each : typed) {
+        const std::u16string path = withFoldersThatAreHere(each);
+        if (isHere(path) && !hasFolderPattern(path)) continue;
+        const std::vector<std::u16string> gone = goneNames(session, path);
+        if (!gone.empty()) std::erase(operands, path);
+        all.insert(all.end(), gone.begin(), gone.end());
+    }
+    return all;
+}
+
+Rc requestForGone(const std::u16string& path, baSpec& request) {
+    fileSpec_t spec;
+    if (const Rc rc = parseBackOperand(path, spec, OperandParsing::lite); rc.failed()) return rc;
+    const ChangedObject object{spec.hl.str(), spec.ll.str(), true};
+    request = requestOf(std::move(spec), RequestType::incremental, false);
+    request.extras.get<ChangesAlone>().objects.push_back(object);
+    return {};
+}
+
 // Who names a link to a folder may take the folder for safe. One that was a folder in the backups still is,
 // for whoever has moved it to another disk. True: the link is followed.
 bool isFolderStill(Console& console, SessionObject& session, const std::u16string& operand, RunKind kind) {
@@ -197,8 +275,8 @@ bool isFolderStill(Console& console, SessionObject& session, const std::u16strin
     if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT)) return false;
     if (!leadsToDirectory(operand, attributes)) {
         const std::u16string file = followLinks(operand);
-        if (kind == RunKind::archive && wantedDetail() != Detail::quiet && file != operand &&
-            psFileExists(file))
+        if (kind == RunKind::archive && !optGetCurrentOptions()->archSymlinkAsFile &&
+            wantedDetail() != Detail::quiet && file != operand && psFileExists(file))
             console.say(typedPathOf(operand) + " is a link, and archived as such. The file is " +
                         typedPathOf(file) + '.');
         return false;
@@ -386,6 +464,7 @@ Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObj
     run.sharedSess = session;
     run.consumersOwnSession = true;
     run.kind = kind;
+    run.oneProducer = isImage(kind);
     return controller.bacInit(run);
 }
 
@@ -541,6 +620,21 @@ static std::shared_ptr<FileList> takeSingleFiles(std::vector<std::u16string>& op
     return std::make_shared<FileList>(std::move(paths));
 }
 
+// Whether one names what lies in another, or may do so.
+static bool haveInCommon(const std::vector<std::u16string>& operands) {
+    std::vector<std::u16string> places;
+    for (const std::u16string& operand : operands) {
+        const std::size_t wild = operand.find_first_of(u"*?");
+        std::u16string place = wild == operand.npos ? operand : operand.substr(0, operand.rfind(u'\\', wild));
+        while (place.ends_with(u'\\')) place.pop_back();
+        places.push_back(place + u'\\');
+    }
+    std::ranges::sort(places);
+    return std::ranges::adjacent_find(places, [](const auto& outer, const auto& inner) {
+               return inner.starts_with(outer);
+           }) != places.end();
+}
+
 static Rc openGiven(Console& console, const CommandLine& line, const std::vector<std::u16string>& operands,
                     GivenSnapshot& given) {
     const std::string typed = line.options.value(u"SNAPSHOTROOT");
@@ -615,6 +709,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return console.refuse("Which folder? For example: zarc " + std::string(line.command->words) +
                               " ~/documents");
 
+    const bool seesWhatIsGone = command.type == RequestType::incremental && !isNamed &&
+                                !line.operands.empty() && optGetCurrentOptions()->offloadNodeName.empty();
+    const std::vector<std::u16string> gone =
+        seesWhatIsGone ? takeGoneNames(*session, operandsOf(line), operands) : std::vector<std::u16string>();
     FolderTurn turn;
     if (command.kind == RunKind::incremental)
         if (const Rc rc = turn.take(console, client.store(), operands); rc.failed()) return rc;
@@ -628,7 +726,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
                                   " can't be used with -offloadnodename: another machine reads the files.");
         if (const std::string idle = idleForReaderText(line); !idle.empty()) console.say(idle);
         AgentSession agent;
-        if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
+        if (const Rc rc = meetOffloadAgent(console, line, *session, agent); rc.failed()) return rc;
     }
     AwaitedObjects awaited(placesOfBegunRestores());
     if (wantedDetail() != Detail::quiet) {
@@ -658,8 +756,12 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (line.options.has(u"SNAPSHOTROOT"))
         if (const Rc rc = openGiven(console, line, operands, given); rc.failed()) return rc;
 
+    const bool isOne = operands.size() + command.requests.size() + (list != nullptr) == 1;
+    const bool areApart = !list && command.requests.empty() && !haveInCommon(operands);
+    const NamedTwice twice{isOne ? nullptr : std::make_shared<SentNames>(), areApart};
     FirstFailure failure;
     const auto hand = [&](baSpec& request) {
+        if (twice.sent) request.extras.get<NamedTwice>() = twice;
         if (!given.device().empty()) {
             request.extras.get<SnapshotRequest>().given = given.device();
             (void)request.extras.get<EarlierState>();
@@ -684,6 +786,11 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         failure.note(hand(request));
     }
     for (baSpec request : command.requests) failure.note(hand(request));
+    for (const std::u16string& path : gone) {
+        baSpec request;
+        const Rc rc = requestForGone(path, request);
+        failure.note(rc.ok() ? hand(request) : rc);
+    }
     for (const std::u16string& operand : operands) {
         baSpec request;
         const bool isLink = std::ranges::find(followed.paths, operand) != followed.paths.end();

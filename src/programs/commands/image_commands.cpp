@@ -323,7 +323,7 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
         image.dynamic = line.options.has(u"DYNAMICIMAGE");
         image.snapshotVolume = kept.volume;
     };
-    BackupCommand command{RequestType::image, RunKind::selective, choose};
+    BackupCommand command{RequestType::image, RunKind::image, choose};
     BackupCommand lists{RequestType::selective, RunKind::selective};
     lists.statistics = false;
     if (StriCmp(line.options.value(u"MODE"), "incremental") == 0)

@@ -31,6 +31,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
+#include "programs/deletion_rights.h"
 #include "programs/file_lists.h"
 #include "programs/lost_machine.h"
 #include "programs/other_machines.h"
@@ -121,6 +122,11 @@ public:
             sources_.pop_back();
         }
         if (const Rc rc = open(); rc.failed()) return rc;
+        const bool deletes = command_.func == RestoreFunc::deleteBackup ||
+                             command_.func == RestoreFunc::deleteImage ||
+                             command_.func == RestoreFunc::deleteArchive;
+        if (deletes && !mayDelete(*session_, command_.repository))
+            return refuseDeletion(console_, command_.repository);
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;

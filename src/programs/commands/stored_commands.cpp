@@ -10,6 +10,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "programs/deletion_rights.h"
 #include "programs/saved_databases.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
@@ -141,9 +142,12 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
         for (const ServerCorrEntryPtr& entry : meant) text += "\n  " + forShell(toUtf8(entry->fsName));
         return console.refuse(text);
     }
+    if (!mayDelete(*session, Repository::backup)) return refuseDeletion(console, Repository::backup);
     if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
-    const Rc rc = deleteKeptHere(*session, *meant.front());
-    return rc.ok() ? cuFSDel(*session, meant.front()->fsID, Repository::all) : rc;
+    Rc rc = deleteKeptHere(*session, *meant.front());
+    if (rc.ok()) rc = cuFSDel(*session, meant.front()->fsID, Repository::all);
+    const bool hasArchives = rc == Rc(abortReason::notServed) && !mayDelete(*session, Repository::archive);
+    return hasArchives ? refuseDeletion(console, Repository::archive) : rc;
 }
 
 Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
@@ -161,6 +165,7 @@ Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
         return console.refuseMissing("There is no backup of a virtual machine '" + typed +
                                      "'; 'zarc query vmbackup' lists them.");
     }
+    if (!mayDelete(*session, Repository::backup)) return refuseDeletion(console, Repository::backup);
     if (!isConfirmed(console, line, "all backups of the virtual machine")) return rc::abortedByUser;
     FirstFailure failure;
     for (std::size_t i = 0; i < machines.size(); ++i) {

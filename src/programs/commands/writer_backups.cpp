@@ -570,7 +570,7 @@ static Rc backUpTo(BackupDest destination, VssBackupType type, const std::u16str
     const bool isOurs = destination == BackupDest::local || session->options()->offloadNodeName.empty();
     if (!isOurs) {
         AgentSession agent;
-        Rc rc = meetOffloadAgent(console, *session, agent);
+        Rc rc = meetOffloadAgent(console, line, *session, agent);
         if (rc.ok()) rc = backup.offloadTo(agent);
         if (rc.failed()) return rc;
     }
