@@ -213,7 +213,8 @@ std::string textOfScript(const std::string& version, const std::string& loader) 
     const std::string network = toUtf8(nlMsgTextW(1841, 1)), file = toUtf8(nlMsgTextW(1842, 2)),
                       tape = toUtf8(nlMsgTextW(1994, 3));
     return formatNarrow(script, loader, version, version, loader, version, loader, version, loader,
-                        toUtf8(nlMsgTextW(1840)), network, file, tape, toUtf8(nlMsgTextW(1843)), toUtf8(nlMsgTextW(1844)));
+                        toUtf8(nlMsgTextW(1840)), network, file, tape, toUtf8(nlMsgTextW(1843)),
+                        toUtf8(nlMsgTextW(1844)));
 }
 
 // What a home remembers of a script with its programs.
