@@ -117,8 +117,10 @@ void DirScan::tellLeftOut(Machine& machine, const std::string& place) {
                                    "zar.opt ends the message: EXCLUDE.DIR " +
                                    place));
     else if (optGetCurrentOptions()->verbose)
-        machine.noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
-                           toUtf16(place));
+        machine.noticeOnce(
+            u"Network file systems, and folders that a program shows, are left out until they are named: "
+            u"zarc incremental " +
+            toUtf16(place));
 }
 
 DWORD DirScan::open(const std::u16string& directory) {
