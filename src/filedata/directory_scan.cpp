@@ -10,6 +10,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/codes.h"
+#include "filedata/link_watcher.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "filedata/open_names.h"
@@ -17,16 +18,16 @@
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
+#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
 #include "platform/volumes/mount_table.h"
-#include "settings/client_options.h"
-#include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
@@ -72,6 +73,7 @@ private:
     DirectoryEntry found_;
     RecordMaker maker_;
     ExcludeCache* excluded_ = nullptr;
+    LinkWatcher* links_ = nullptr;
     bool cleared_ = false;  // of what killed processes have left
     Rc end_;                // why no more entries come
 };
@@ -90,6 +92,7 @@ Rc DirScan::begin() {
     realBase_ = realPath_.size();
     hlBytes_ = utf8Size(withoutEnd(spec.hl.str()));
     excluded_ = current<ExcludeCache>();
+    links_ = current<LinkWatcher>();
 
     const std::u16string directory = w32AddLongPathPrefix(path_ + spec.space->dirDelimiter);
     if (request_.names == ScanRequest::Names::matching) {
@@ -111,16 +114,11 @@ Rc DirScan::begin() {
 }
 
 void DirScan::tellLeftOut(Machine& machine, const std::string& place) {
-    if (const auto user = whoseAloneIs(place))
+    if (const auto user = RunningAsAdministrator() ? whoseAloneIs(place) : std::nullopt)
         machine.noticeOnce(toUtf16(place + " is left out: " + nameOfUser(*user) +
                                    " has something mounted there that not even root can read. This line in "
                                    "zar.opt ends the message: EXCLUDE.DIR " +
                                    place));
-    else if (optGetCurrentOptions()->verbose)
-        machine.noticeOnce(
-            u"Network file systems, and folders that a program shows, are left out until they are named: "
-            u"zarc incremental " +
-            toUtf16(place));
 }
 
 DWORD DirScan::open(const std::u16string& directory) {
@@ -198,6 +196,8 @@ void DirScan::fill(DirEntry& entry) {
     entry.changeTime = steps(found_.changeTime);
     entry.fileIndex = found_.fileIndex;
 
+    if (links_ && !single_ && found_.reparseTag == IO_REPARSE_TAG_SYMLINK)
+        links_->met(typedPathOf(realPath()));
     const bool directory = found_.attributes & FILE_ATTRIBUTE_DIRECTORY;
     entry.seen = {};
     if (directory && !found_.error)

@@ -40,6 +40,7 @@ std::vector<Line> lines() {
 }  // namespace
 
 void noteBackup(const std::string& store, const std::vector<std::u16string>& operands, const dsDate& begun) {
+    if (operands.empty()) return;  // the file's own date is that of the last good night
     constexpr std::size_t most = 500;
     std::vector<Line> all = lines();
     for (const std::u16string& operand : operands) {

@@ -214,13 +214,14 @@ void tellIdleOptions(Console& console, const std::string& file) {
     if (told != before) (void)replaceFile(windowsPathOf(file), told);
 }
 
-// Somebody with two disks may have a line for each. All go to the last one.
+// Somebody may have a line for each of two disks, or one for a disk and one for a server. All go to one
+// place.
 void tellOtherStores(Console& console) {
     const Options options = optGetCurrentOptions();
     const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::storage)];
     ConfigFile file;
     if (!(setBy & optionSource::file) || (setBy & optionSource::application) ||
-        options->commMethod != CommMethod::tsMem || file.open(options->optionsFilePath).failed())
+        file.open(options->optionsFilePath).failed())
         return;
     std::vector<std::string> places;
     while (const std::optional<std::u16string_view> text = file.nextLine()) {
@@ -230,11 +231,22 @@ void tellOtherStores(Console& console) {
     }
     if (places.empty()) return;
     const std::string last = places.back();
+    if (options->commMethod != CommMethod::tsMem) {
+        constexpr auto server = static_cast<std::size_t>(OptionId::tcpServerAddress);
+        if (!(options->setBy[server] & optionSource::application))
+            console.warn(
+                "The line 'STORAGE " + last + "' in " + typedPathOf(options->optionsFilePath) +
+                " has no effect beside the one that names a server. Nothing goes to that folder but with "
+                "a command of its own: zarc incremental FOLDER " +
+                forShell("-storage=" + last));
+        return;
+    }
     std::erase(places, last);
     if (!places.empty())
-        console.say("Of several lines with STORAGE in " + typedPathOf(options->optionsFilePath) +
-                    " only the last one counts. Nothing goes to " + places.front() +
-                    " but with a command of its own: zarc incremental FOLDER -storage=" + places.front());
+        console.warn("Of several lines with STORAGE in " + typedPathOf(options->optionsFilePath) +
+                     " only the last one counts. Nothing goes to " + places.front() +
+                     " but with a command of its own: zarc incremental FOLDER " +
+                     forShell("-storage=" + places.front()));
 }
 
 }  // namespace
@@ -452,8 +464,12 @@ Rc Client::startOwnServer(SessionObject& session) try {
     tellLostData(console_, *server_, folder);
     tellIfEarlier(folder);
     current<Machine>()->mounts().rememberMountOf(folder);
-    if (const std::string own = begins ? KnownStores::ownDiskText(folder) : ""; !own.empty())
-        console_.say(own);
+    // What is typed is meant so, or told once; a line in a file may wait for its disk for years.
+    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::storage)];
+    const bool isOfLine = prompts_.registers != SignOnPrompts::Registers::never &&
+                          (setBy & optionSource::file) && !(setBy & optionSource::application);
+    if (const std::string own = begins || isOfLine ? KnownStores::ownDiskText(folder) : ""; !own.empty())
+        isOfLine ? console_.warn(own) : console_.say(own);
     else if (begins && folder == home_ + "/storage" && options->verbose &&
              diskOf(home_) == diskOf(homeOfUser()))
         console_.say(

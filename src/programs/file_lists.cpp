@@ -52,6 +52,7 @@ Rc checkListed(Console& console, const std::shared_ptr<FileList>& list,
     if (!leftOut.empty())
         console.warn("Lines that begin with # or * are comments, so " + leftOut +
                      " was left out. -wildcardsareliteral takes all lines as they are.");
+    if (list && list->count() == 0 && !list->hasOnlyComments()) console.inform("The list is empty.");
     if (!list || !list->hasOnlyComments()) return {};
     return console.refuseMissing(
         "The list names no files. Lines that begin with # or * are comments; a file of such a name is typed "

@@ -68,7 +68,8 @@ constexpr Advice advices[] = {
      "snapshot by itself. -dynamicimage reads any other as it is, while it changes."},
     {rc::imageVolumeLocked, "Nothing was written. Unmount the volume first."},
     {rc::noServerSpace,
-     "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},
+     "It needs a larger disk. Where 'zarc query backup FOLDER -inactive -subdir=yes' shows older versions,\n"
+     "'zarc delete backup FOLDER -deltype=inactive -subdir=yes' removes them."},
 };
 
 // Nobody denies access to it.
@@ -220,7 +221,7 @@ bool lacksKey(const std::string& store) {
 
 std::string damagedCatalogueText(const std::string& store) {
     if (lacksKey(store)) return std::string(missingKeyText);
-    return "The catalogue of the backups is damaged or missing; 'zarc check " + store +
+    return "The catalogue of the backups is damaged or missing; 'zarc check " + forShell(store) +
            " -repair' makes it anew.";
 }
 

@@ -359,8 +359,15 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             console.failMissing("There was no backup of " + name + " then. " + first);
             return Rc(abortReason::noMatch);
         }
+        if (!question.description.empty() || line.options.toDate) {
+            console.failMissing("Nothing of " + name + " has that " +
+                                (question.description.empty() ? "date." : "description.") + advice);
+            return Rc(abortReason::noMatch);
+        }
         if (isFolder) {
-            console.remark(name + " is empty there." + advice);
+            console.remark((line.options.fromDate ? "Nothing is new in " + name + " since then."
+                                                  : name + " is empty there.") +
+                           advice);
             return rc;
         }
         if (archived)

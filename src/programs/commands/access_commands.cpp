@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/text/words.h"
 #include "filespace/known_names.h"
 #include "platform/files/files.h"
 #include "platform/text/digits.h"
@@ -129,7 +130,8 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
         std::vector<fileSpec_t> meant;
         if (rc.ok()) rc = findMeant(*session, spec, path, meant);
         if (rc.ok() && spec.fsID == 0) {
-            console.fail("Nothing is backed up there yet: 'zarc incremental " + typed + "' begins.");
+            console.fail("Nothing is backed up there yet: 'zarc incremental " + forShell(typed) +
+                         "' begins.");
             failure.note(rc::notFound);
             continue;
         }

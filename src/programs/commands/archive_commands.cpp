@@ -230,7 +230,12 @@ Rc queryArchive(Client& client, Console& console, const CommandLine& line) {
     const bool namesFiles = !line.operands.empty() || line.options.has(u"FILELIST");
     if (!namesFiles && !line.options.has(u"DESCRIPTION")) return showDescriptions(session, console, node);
     ArchiveList list(session, console, line.options, node);
-    if (namesFiles) return showNamed(session, console, line, {Repository::archive, node}, list);
+    if (namesFiles) {
+        const StoredQuestion question{.repository = Repository::archive,
+                                      .node = node,
+                                      .description = toUtf16(line.options.value(u"DESCRIPTION"))};
+        return showNamed(session, console, line, question, list);
+    }
 
     const Rc rc = showAll(session, node, list);
     if (list.shown() == 0 && rc.ok()) {

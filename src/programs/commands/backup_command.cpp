@@ -32,7 +32,6 @@
 #include "image/image_object.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
-#include "options/policy/policy_binding.h"
 #include "options/statements/domain_names.h"
 #include "options/statements/patterns.h"
 #include "options/statements/statement_display.h"
@@ -62,6 +61,7 @@
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
 #include "programs/known_stores.h"
+#include "programs/left_out.h"
 #include "programs/option_uses.h"
 #include "programs/remote_agent.h"
 #include "programs/shown_names.h"
@@ -270,24 +270,25 @@ Rc requestForGone(const std::u16string& path, baSpec& request) {
 
 // Who names a link to a folder may take the folder for safe. One that was a folder in the backups still is,
 // for whoever has moved it to another disk. True: the link is followed.
-bool isFolderStill(Console& console, SessionObject& session, const std::u16string& operand, RunKind kind) {
+bool isFolderStill(Console& console, SessionObject& session, const LeftOut& leftOut,
+                   const std::u16string& operand, RunKind kind) {
     const DWORD attributes = GetFileAttributesW(operand.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT)) return false;
     if (!leadsToDirectory(operand, attributes)) {
         const std::u16string file = followLinks(operand);
-        if (kind == RunKind::archive && !optGetCurrentOptions()->archSymlinkAsFile &&
-            wantedDetail() != Detail::quiet && file != operand && psFileExists(file))
-            console.say(typedPathOf(operand) + " is a link, and archived as such. The file is " +
-                        typedPathOf(file) + '.');
+        if (kind == RunKind::archive && !optGetCurrentOptions()->archSymlinkAsFile && file != operand &&
+            psFileExists(file))
+            console.inform(typedPathOf(operand) + " is a link, and archived as such. The file is " +
+                           typedPathOf(file) + '.');
         return false;
     }
     const std::string path = typedPathOf(operand);
     if (kind != RunKind::archive && wasFolder(session, operand) &&
         !LinuxPath(path, Folder::Links::trusted).error())
         return true;
-    if (wantedDetail() != Detail::quiet)
-        console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path +
-                    "/");
+    if (!leftOut.isTaken(typedPathOf(followLinks(operand))))
+        console.warn(path + " is a link, and backed up as such. With a / at its end its folder is: " + path +
+                     "/");
     return false;
 }
 
@@ -434,11 +435,11 @@ void addRecoveryClient(Console& console) {
     }
     std::u16string folder;
     const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
-    if (wantedDetail() == Detail::quiet || rc == rc::accessDenied) return;  // it is root's
-    console.say(rc.ok() ? "The disk also has the program now, for computers without it: sh " +
-                              forShell(typedPathOf(folder) + "/rebuild") + " restore FOLDER ~/rescued/"
-                        : "The program for computers without it could not be put beside the backups: " +
-                              failureText(rc, typedPathOf(folder), Issue::shown));
+    if (rc == rc::accessDenied) return;  // it is root's
+    console.inform(rc.ok() ? "The disk also has the program now, for computers without it: sh " +
+                                 forShell(typedPathOf(folder) + "/rebuild") + " restore FOLDER ~/rescued/"
+                           : "The program for computers without it could not be put beside the backups: " +
+                                 failureText(rc, typedPathOf(folder), Issue::shown));
 }
 
 }  // namespace
@@ -519,10 +520,14 @@ static std::string readableWholesText(SessionObject& session, const ServerCorrTa
            (hasDatabases ? say("Databases saved by 'backup writer'", "writerbackup WRITER") : "");
 }
 
+constexpr std::string_view lineForAll =
+    " This line in zar.opt has all files: INCLUDE.ENCRYPT /.../*\n"
+    "Then 'zarc incremental FOLDER -absolute' sends them again, enciphered.";
+
 // Who begins to encipher hears what that costs, and may take all that is stored for enciphered.
 void tellOfReadableBackups(Console& console, SessionObject& session,
                            const std::vector<std::u16string>& operands) {
-    if (wantedDetail() == Detail::quiet) return;
+    const bool isWatched = wantedDetail() != Detail::quiet;
     const Options options = optGetCurrentOptions();
     const auto isSet = [&](OptionId id) {
         const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(id)];
@@ -536,10 +541,7 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
     if (!enciphers) now = isSet(OptionId::encryptionType) || isSet(OptionId::encryptKey) ? how : no;
     const std::string file = homeDirectory() + "/machine/enciphers", before = textOf(file);
     if (before == now) return;
-    constexpr std::string_view all =
-        " This line in zar.opt has all files: INCLUDE.ENCRYPT /.../*\n"
-        "Then 'zarc incremental FOLDER -absolute' sends them again, enciphered.";
-    if (enciphers && (before.empty() || before == no || before == how)) {
+    if (isWatched && enciphers && (before.empty() || before == no || before == how)) {
         ServerCorrTable table;
         const SessionLock lock(session);
         // What another home has enciphered is not readable.
@@ -556,12 +558,31 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
                               readableWholesText(session, table)
                         : ""));
     }
-    if (const std::string part = enciphers ? readablePart(*options, operands) : ""; !part.empty())
-        console.say("Not all of " + part + " is enciphered: your lines with ENCRYPT don't fit the rest." +
-                    std::string(all));
+    if (const std::string part = enciphers ? readablePart(*options, operands) : ""; !part.empty()) {
+        const std::string text = "Not all of " + part +
+                                 " is enciphered: your lines with ENCRYPT don't fit the rest." +
+                                 std::string(lineForAll);
+        isWatched ? console.say(text) : console.warn(text);  // until somebody has seen it, who may mean it so
+    }
     if (now == how)
-        console.say("Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." + std::string(all));
-    (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
+        console.inform("Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." +
+                       std::string(lineForAll));
+    if (isWatched) (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
+}
+
+// After a run. Lines with ENCRYPT may fit nothing that there is: each night then stores all of it readable.
+static void tellOfNothingEnciphered(Console& console, SessionObject& session,
+                                    const std::vector<std::u16string>& operands) {
+    const Options options = optGetCurrentOptions();
+    const bool isOlder = options->setBy[static_cast<std::size_t>(OptionId::encryptionType)] != 0;
+    if (isOlder || mxTypedStatements(*options, IeMode::include, IeKind::encryption).empty() ||
+        readablePart(*options, operands).empty())
+        return;
+    ServerCorrTable table;
+    const SessionLock lock(session);
+    const auto hasEnciphered = [](const auto& each) { return hasNote(each->fsInfo); };
+    if (table.ctGetTable(session).failed() || std::ranges::any_of(table.ctGetItems(), hasEnciphered)) return;
+    console.warn("Nothing is enciphered: no file fits your lines with ENCRYPT." + std::string(lineForAll));
 }
 
 // What killed processes have left in this home.
@@ -739,10 +760,12 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     const bool isImage = command.type == RequestType::image;  // enciphered whatever the lines have
     tellOfReadableBackups(console, *session, isImage ? std::vector<std::u16string>() : operands);
+    LeftOut leftOut(operands, client.store());
     FollowedLinks followed;
     std::ranges::copy_if(operands, std::back_inserter(followed.paths), [&](const std::u16string& operand) {
-        return isFolderStill(console, *session, operand, command.kind);
+        return isFolderStill(console, *session, leftOut, operand, command.kind);
     });
+    if (isOurs) warnOfOtherStore(console, operands);
     if (!line.operands.empty() && wantedDetail() != Detail::quiet) tellOfPlace(console, *session, operands);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
@@ -817,6 +840,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
             "before its end: 'zarc restart restore' goes on with one that was interrupted, 'zarc cancel "
             "restore' gives up.",
             utFormatUInt32(awaited.count())));
+    if (isOurs && failure.result() != rc::abortedByUser) leftOut.tell(console, line);
+    if (!isImage) tellOfNothingEnciphered(console, *session, operands);
     if (command.archived) *command.archived = output.restored();
     if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
     return failure.result();
@@ -897,12 +922,12 @@ static Rc withDisks(Client& client, Console& console, const CommandLine& line,
     return failure.result();
 }
 
-// Nothing of it was stored.
-static bool isLeftOut(const std::u16string& folder) {
-    BindRules rules;
-    rules.statements = statementsOf(*optGetCurrentOptions());
-    const std::string path = typedPathOf(withoutEnd(folder));  // statements know drives, and no shares
-    return pbStatementExcludingDir(rules, windowsPathOf(path)).has_value();
+// Nothing of it was stored, or not what lies on a disk that is away.
+static bool isNotWhole(const std::u16string& folder) {
+    const MountMemory& mounts = current<Machine>()->mounts();
+    const std::vector<std::string> disks = mounts.allBelow(typedPathOf(withoutEnd(folder)));
+    return isExcludedFolder(folder) ||
+           std::ranges::any_of(disks, [&](const std::string& disk) { return mounts.isMissing(disk); });
 }
 
 static bool isOfWholeFolders(const CommandLine& line) {
@@ -951,7 +976,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
             // Without room or a key nothing may have been stored, though the run came to its end.
             const GlobalRC* const told = globalRC();
             if (rc.ok() && (!told || told->getMax() < 8)) saved = operandsOf(line);
-            std::erase_if(saved, isLeftOut);
+            std::erase_if(saved, isNotWhole);
             if (isOfWholeFolders(line)) noteBackup(client.store(), saved, begun);
             return rc;
         });

@@ -233,6 +233,15 @@ void checkRecoveryClients(Console& console, std::u16string_view store) {
 
 }  // namespace
 
+// Who names a folder that is backed up means the backups of it.
+static std::string ownStoreText() {
+    const std::string own = typedPathOf(optGetCurrentOptions()->storage);
+    return KnownStores::look(own).failed() ? ""
+                                           : " Those in " + own +
+                                                 " are read by 'zarc check' alone: it takes a folder that "
+                                                 "holds backups.";
+}
+
 Rc check(Client&, Console& console, const CommandLine& line) {
     std::u16string folder;
     if (!line.operands.empty()) {
@@ -257,7 +266,7 @@ Rc check(Client&, Console& console, const CommandLine& line) {
             console.fail(KnownStores::goneText(shown) + KnownStores::movedDiskText(shown));
         else
             console.fail("There are no backups in " + shown + "." +
-                         KnownStores(homeDirectory()).elsewhereText(shown));
+                         KnownStores(homeDirectory()).elsewhereText(shown) + ownStoreText());
         return rc::notFound;
     }
     if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty())

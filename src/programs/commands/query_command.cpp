@@ -210,7 +210,7 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
     }
     const ServerClock clock(*session);
     const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
-    console.say("Last backup          Files below");
+    console.say("Last run             Files below");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
         console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
                                  withoutControls(shownFileSpace(*entry, machine))));

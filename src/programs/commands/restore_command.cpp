@@ -43,6 +43,7 @@
 #include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "programs/why_nothing.h"
 #include "restore/choosing/destination_names.h"
 #include "restore/choosing/object_choice.h"
 #include "restore/choosing/restore_list.h"
@@ -505,11 +506,12 @@ private:
         if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
         if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteUndone();
         const Rc result = failure.result();
-        if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
+        if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive) {
+            if (const std::string why = whyNothing(); !why.empty()) console_.say(why);
             console_.fail(
                 "'zarc query archive' tells which archives there are, and -description=NAME means all of "
                 "one.");
-        else if (result == Rc(abortReason::noMatch) && command_.set)
+        } else if (result == Rc(abortReason::noMatch) && command_.set)
             tellNotInSet();
         else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
@@ -530,10 +532,8 @@ private:
                 console_.say("It is no folder there: leave out the / at its end.");
             else if (tellOfDatabases(Came::nothing)) {
                 // An older version among the files would be no help.
-            } else if (wasDeleted())
-                console_.say("It was deleted here, and its last version is still in the backups.");
-            else if (const std::string others = whatElseThereIs(*session_); !others.empty())
-                console_.say(others.substr(1));
+            } else if (const std::string why = whyNothing(); !why.empty())
+                console_.say(why);
         }
         if (result == Rc(abortReason::noMatch) && !node_.empty())
             console_.say("Does " + toUtf8(node_) +
@@ -676,11 +676,10 @@ private:
                              deleted == 1 ? "1 file" : toUtf8(utFormatUInt64(deleted)) + " files"));
     }
 
-    bool wasDeleted() {
-        if (paths_.size() != 1 || !isOfNow()) return false;
-        const Source source = sourceAt(paths_.front());
-        return source.stored != Stored::nothing &&
-               source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos;
+    std::string whyNothing() {
+        if (paths_.size() != 1) return {};
+        const std::u16string path = withoutEnd(paths_.front());
+        return whyNothingText(*session_, sourceAt(path).itself, typedPathOf(path), question_, isOfNow());
     }
 
     Rc addRequests(QzcRestoreController& controller) {
