@@ -6,6 +6,6 @@
 
 namespace zar::optionIn {
 
-inline constexpr CommandSet fileGroups = 1ULL << 53, fileServers = 1ULL << 54, groupware = 1ULL << 55;
+inline constexpr CommandSet fileGroups = 1ULL << 54, fileServers = 1ULL << 55, groupware = 1ULL << 56;
 
 }  // namespace zar::optionIn
