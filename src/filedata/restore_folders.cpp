@@ -240,7 +240,7 @@ Rc RestoreFolders::refuse(View path) {
 // Unfinished ones are alike, and each becomes somebody else's.
 bool RestoreFolders::isOfOtherPath(View path, const Folder::Identity& folder) {
     if (folder.posix.mode != unfinishedFolder) return false;
-    return unfinished_.try_emplace(folder.number, keyOf(path)).first->second != keyOf(path);
+    return unfinished_.try_emplace({folder.volume, folder.number}, keyOf(path)).first->second != keyOf(path);
 }
 
 Rc RestoreFolders::hold(const Folder& above, View path, FolderPtr& folder) {
@@ -297,9 +297,9 @@ void RestoreFolders::know(View path, HANDLE folder) {
     if (!folder || known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
     if (folder) known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
     if (facts.st_mode == unfinishedFolder)
-        unfinished_[facts.st_ino] = keyOf(path);
+        unfinished_[{facts.st_dev, facts.st_ino}] = keyOf(path);
     else
-        unfinished_.erase(facts.st_ino);
+        unfinished_.erase({facts.st_dev, facts.st_ino});
 }
 
 bool RestoreFolders::entryCame(View folder) {

@@ -11,11 +11,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include "base/rc.h"
 #include "filedata/directory_creation.h"
@@ -95,10 +97,11 @@ private:
     const std::u16string destination_, top_;
     bool isPrivate_ = false, isFromClosed_ = false, followsLinks_ = false, keepsLinks_ = false;
     std::mutex mutex_;
-    std::unordered_map<std::u16string, FolderPtr> open_;         // that were written to lately
-    std::unordered_map<std::size_t, Known> known_;               // by hashes of their paths
-    std::unordered_map<std::uint64_t, std::size_t> unfinished_;  // which path each has, by its number
-    std::set<std::u16string, std::greater<>> unknown_;           // folders without an entry
+    std::unordered_map<std::u16string, FolderPtr> open_;     // that were written to lately
+    std::unordered_map<std::size_t, Known> known_;           // by hashes of their paths
+    using OnDisk = std::pair<std::uint64_t, std::uint64_t>;  // its volume and number
+    std::map<OnDisk, std::size_t> unfinished_;               // which path each has
+    std::set<std::u16string, std::greater<>> unknown_;       // folders without an entry
 };
 
 // Of backups that a stranger could write. Only root can give their links away.
