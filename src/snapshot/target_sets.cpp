@@ -256,7 +256,7 @@ LsmResult TargetSetRepository::lsmLockDataContainer(CLunGroup& set) {
 
 LsmResult TargetSetRepository::lsmReleaseDataContainer(CLunGroup& set) {
     set.inUse = false;
-    if (storage_ && storage_->operands[actionFlags] != ofAllCopies) set.matchingList.clear();
+    if (storage_ && storage_->operand(actionFlags) != ofAllCopies) set.matchingList.clear();
     return save(set);
 }
 
