@@ -149,6 +149,9 @@ constexpr OptionReading excludes(IeKind kind) {
 #define IDLE(name, kind, ...) \
     OptionId::name, &idleField<OptionId::name, OptionField::Kind::kind __VA_OPT__(, ) __VA_ARGS__>
 
+// Nobody asks for it by its number.
+constexpr OptionId reportUnchanged{946};
+
 // --- Where options act ---
 
 // Does nothing here, and people may rely on it.
@@ -686,6 +689,7 @@ constexpr OptionRow ofCommands[] = {
     {u"PRESERVEPATH", 6,       OptionId::preservePath,        anyText, restoreBackupset | restore | retrieve, byAgent | ofVersions},
     {u"QUICK", 5,              OptionId::quick,               yesNo,   check},
     {u"REPAIR", 4,             OptionId::repair,              yesNo,   check},
+    {u"REPORTUNCHANGED", 7,    reportUnchanged,               yesNo,   incremental},
     {u"RMSLIST", 7,            OptionId::rmsList,             anyText, restoreWriter, byAgent},
     {u"SHOWMEMBERS", 5,         OptionId::showMembers,         yesNo,   fileGroups},
     {u"SNAPDIFF", 5,           OptionId::snapDiff,            yesNo,   incremental, byAgent | offloaded},

@@ -954,6 +954,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const auto choose = [&](baSpec& request) {
         request.absolute = line.options.has(u"ABSOLUTE");
         request.journaled = !line.options.has(u"NOJOURNAL");
+        if (line.options.has(u"REPORTUNCHANGED")) (void)request.extras.get<ReportUnchanged>();
         if (!line.options.has(u"SNAPDIFF")) return;
         request.opType = RequestType::snapDiff;
         request.extras.get<WantedSnapshots>() = wanted;

@@ -30,6 +30,7 @@ constexpr Command table[] = {
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
+     "  -reportunchanged       also names what is not sent, as the server has it\n"
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
      "                         many files there are; it keeps a snapshot until the next one\n"
      "  -diffsnapshot=latest   with -snapdiff: sends the last version that this machine keeps ('zarc\n"
