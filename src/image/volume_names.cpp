@@ -9,6 +9,7 @@
 #include "base/current.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -71,6 +72,9 @@ private:
 std::string imageNameOf(const std::string& device, bool isNew) {
     const std::string volume = volumeOn(device);
     if (volume.empty()) return device;
+    const Machine* const machine = current<Machine>();
+    // Several images may begin at the same time.
+    const Descriptor turn = isNew && machine ? lockOf(machine->file("image-names")) : Descriptor();
     Book book;
     if (const std::string known = book.nameOf(volume); !known.empty())
         // A copy of the whole disk may lie beside it.
