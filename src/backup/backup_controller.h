@@ -30,6 +30,7 @@
 #include "backup/sending/consumer_dedup.h"
 #include "backup/sending/subfile_stage.h"
 #include "backup/transactions/transaction_queues.h"
+#include "backup/transactions/unread_files.h"
 #include "base/codes.h"
 #include "base/threads/fifo_queue.h"
 #include "base/threads/thread_manager.h"
@@ -97,6 +98,7 @@ public:
     // For a consumer with this session; null: its objects go whole.
     std::unique_ptr<ConsumerDedup> dedupFor(SessionObject& session);
     RunSubfile subfile;
+    UnreadFiles unread;  // in the whole run
 
 private:
     friend class QzcTxnProducer;

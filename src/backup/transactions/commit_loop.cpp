@@ -320,6 +320,7 @@ Rc CommitLoop::giveUp(TxnItem& item) {
     const Rc answer = isKnown ? Rc() : tell(BackupNews::failed, item);
     item.state.finish();
     --open_;
+    ctx_.controller.unread.add(item.attrib);
     noteLeftOut(&funcSpec_, item.fileSpec, item.status);
     if (answer == rc::abortedByUser) return answer;
     return {};

@@ -310,8 +310,14 @@ txnSpecPtr QzcTxnConsumer::nextGone(const funcSpecPtr& request) noexcept try {
     if (controller_.lacksRoom_) request->noteResult(rc::noServerSpace);
     std::vector<TxnItem> gone;
     std::vector<fileSpec_t> back;
-    if (request->rc().ok() && !controller_.bacIsAborted())
+    while (gone.empty() && !request->gone.empty() && request->rc().ok() && !controller_.bacIsAborted()) {
         request->noteResult(request->gone.take(most, gone, back));
+        std::erase_if(gone, [&](const TxnItem& item) {
+            const bool stays = controller_.unread.keep(item.fileSpec, item.attrib);
+            if (stays) back.push_back(item.fileSpec);
+            return stays;
+        });
+    }
     for (const fileSpec_t& object : back) noteLeftOut(request.get(), object);
     if (gone.empty()) return nullptr;
     txnSpecPtr spec = transactionOf(request);
