@@ -16,6 +16,7 @@ GroupedFileKind groupedIncremental(baIncremental), groupedSelective(baSelective)
 ComponentFileKind components;
 ArchivedFileRemover archivedFiles;
 StoreDateKeeper storeDates;
+RunKeeper runs;
 FigureKeeper figures;
 
 }  // namespace
@@ -28,7 +29,7 @@ BackupKinds::BackupKinds()
             {RequestType::groupSelective, &groupedSelective},
             {RequestType::groupList, &groupedSelective},
             {RequestType::vssGroup, &components}},
-      followers{&archivedFiles, &storeDates, &figures} {}
+      followers{&archivedFiles, &storeDates, &runs, &figures} {}
 
 const BackupKinds& backupKinds() {
     static const BackupKinds filesAlone;

@@ -7,6 +7,7 @@
 #include "backup/groups/group_leaders.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
+#include "backup/transactions/followers.h"
 #include "backup/walk/known_objects.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -15,10 +16,12 @@
 #include "filespace/server_corr_table.h"
 #include "localdb/fs_statistics.h"
 #include "object/file_names.h"
+#include "platform/text/text_bytes.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "verbs/file_space_verbs.h"
+#include "verbs/run_history.h"
 
 namespace zar {
 namespace {
@@ -37,8 +40,11 @@ Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
 // was looked through.
 Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const baSpec& request = funcSpec.request;
+    const std::string run = nameOfRun(request);
     const auto tell = [&](std::uint64_t action) {
-        return fsUpdateAndQuery(session, request.fileSpec.fsID, fmGetRealFsName(request.fileSpec), action);
+        return cuFSUpdEnhanced(session, {.fsID = request.fileSpec.fsID,
+                                         .actions = action | (run.empty() ? 0 : fsUpdate::runEnds),
+                                         .fsInfo = bytesOf(run)});
     };
     if (request.extras.find<KnownObjects>()) (void)tell(fsUpdate::incrementalImage);
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
@@ -56,6 +62,8 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
             (void)cuFSUpdEnhanced(session, {.fsID = request.fileSpec.fsID,
                                             .actions = fsUpdate::entity,
                                             .entityType = session.attr.firstPlatform});
+    } else if (!run.empty()) {
+        (void)tell(0);
     }
     return updateFileSpaceType(session, request);
 }

@@ -70,14 +70,14 @@ std::vector<LostDisk> readLostDisks(std::string_view text) {
 }
 
 StoredFolders::StoredFolders(SessionObject& session, const std::optional<dsDate>& pitDate)
-    : session_(session), isLoaded_(server_.load().ok()) {
-    question_.pitDate = storedMoment(session, {}, pitDate);
-}
+    : session_(session), days_(session, {}, pitDate), isLoaded_(server_.load().ok()) {}
 
 bool StoredFolders::hasIn(const std::string& folder) {
     fileSpec_t spec;
-    return isLoaded_ && parseRestOperand(windowsPathOf(folder), server_, spec).ok() && spec.fsID != 0 &&
-           hasStoredIn(session_, spec, question_) &&
+    if (!isLoaded_ || parseRestOperand(windowsPathOf(folder), server_, spec).failed() || spec.fsID == 0)
+        return false;
+    question_.pitDate = days_.of(spec).moment;
+    return hasStoredIn(session_, spec, question_) &&
            (!question_.pitDate.isZero() || !wasEmptied(session_, spec, question_));
 }
 

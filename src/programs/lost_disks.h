@@ -15,6 +15,7 @@
 #include "base/text/ds_date.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 
 namespace zar {
@@ -46,6 +47,7 @@ private:
     ServerCorrTable table_;
     ServerFileSpaces server_{table_, session_};
     StoredQuestion question_;
+    StoredDays days_;
     const bool isLoaded_;
 };
 

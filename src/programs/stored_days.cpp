@@ -1,44 +1,64 @@
 #include "programs/stored_days.h"
 
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
+#include "platform/text/text.h"
+#include "programs/shown_names.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
-#include "system/paths/unc_names.h"
-#include "verbs/backup_queries.h"
 
 namespace zar {
+namespace {
 
-dsDate storedMoment(SessionObject& session, const ServerCorrTable& fileSpaces, std::u16string_view node,
-                    dsDate moment) {
-    const SessionLock lock(session);
-    // A run may concern several file spaces, and have begun with one of them long before another.
-    constexpr int mostRuns = 20;  // one before the other, for a server says what it likes
-    dsDate before;
-    for (int runs = 0; runs < mostRuns && !moment.isZero() && moment != before; ++runs) {
-        before = moment;
-        for (const ServerCorrEntryPtr& fileSpace : fileSpaces.ctGetItems())
-            if (splitUncName(fileSpace->fsName) &&
-                cuQryMoment(session, fileSpace->fsID, node, moment).failed())
-                return before;
-    }
-    return moment;
+std::u16string pathOf(const fileSpec_t& place) {
+    const std::u16string name = place.ll.str();
+    std::u16string path = place.hl.str();
+    if (name.size() > 1) path += name;
+    const std::size_t pattern = path.find_first_of(u"*?");
+    return pattern == path.npos ? path : path.substr(0, path.rfind(u'\\', pattern));
 }
 
-dsDate storedMoment(SessionObject& session, std::u16string_view node, const std::optional<dsDate>& typed) {
-    if (!typed) return {};
-    const SessionLock lock(session);
-    const dsDate moment = ServerClock(session).toTheirs(*typed);
-    ServerCorrTable fileSpaces{std::u16string(node)};
-    return fileSpaces.ctGetTable(session).ok() ? storedMoment(session, fileSpaces, node, moment) : moment;
+}  // namespace
+
+StoredDays::StoredDays(SessionObject& session, std::u16string_view node, const std::optional<dsDate>& typed)
+    : session_(session), node_(node) {
+    const SessionLock lock(session_);
+    if (typed) typed_ = ServerClock(session_).toTheirs(*typed);
 }
 
-std::string openRunText(SessionObject& session, std::uint32_t fsID, std::u16string_view node,
-                        const std::string& folder) {
-    const SessionLock lock(session);
-    dsDate began;
-    if (fsID == 0 || cuQryMoment(session, fsID, node, began).failed() || began.isZero()) return {};
+const RunHistory& StoredDays::historyOf(std::uint32_t fileSpace) {
+    const auto [known, isNew] = histories_.try_emplace(fileSpace);
+    const SessionLock lock(session_);
+    // Without an answer a day means itself.
+    if (isNew && fileSpace != 0) (void)known->second.ask(session_, fileSpace, node_, typed_);
+    return known->second;
+}
+
+RunHistory::Day StoredDays::of(const fileSpec_t& place) {
+    return historyOf(place.fsID).dayOf(pathOf(place), typed_);
+}
+
+std::string StoredDays::openRunText(const fileSpec_t& place, const std::string& folder) {
+    const NotedRun* const open = historyOf(place.fsID).openOne(pathOf(place));
+    if (!open) return {};
+    const SessionLock lock(session_);
     return "The last backup of " + folder + " has not ended: it began at " +
-           dateToString(ServerClock(session).toOurs(began)) + ".";
+           dateToString(ServerClock(session_).toOurs(open->before)) + ".";
+}
+
+bool StoredDays::isOpenArchive(std::u16string_view description, const fileSpec_t& place) {
+    return historyOf(place.fsID).isOpenArchive(description, pathOf(place));
+}
+
+std::string openArchiveText(std::u16string_view description) {
+    const std::string name = withoutControls(toUtf8(description));
+    return (name.empty() ? "An archive there" : "The archive \"" + name + '"') +
+           " is not complete: it was cut off, or is still being made.";
+}
+
+std::string firstRunText(const fileSpec_t& place) {
+    return "The first backup of " + shownPath({place.fs.str(), pathOf(place), {}}) +
+           " had not ended then: only a part of it is stored, and more may be missing.";
 }
 
 }  // namespace zar

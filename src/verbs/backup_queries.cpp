@@ -138,18 +138,4 @@ Rc cuQryNumber(SessionObject& session, std::uint64_t& number, const dsDate& then
     return rc == rc::finished || hasNone ? rc::success : rc;
 }
 
-Rc cuQryMoment(SessionObject& session, std::uint32_t fsID, std::u16string_view node, dsDate& date) {
-    const PitReconQuery query{.node = node, .fsID = fsID, .action = reconcileAction::number, .toDate = date};
-    if (const Rc rc = cuPitReconQry(session, query); rc.failed()) return rc;
-    AnswerLoop answers(session);
-    verb::PITReconQryRespEnh answer;
-    const Rc rc = answers.next(answer);
-    dsDate::Bytes bytes;
-    if (rc.ok() && answer.objInfo.size() == bytes.size()) {
-        std::ranges::copy(answer.objInfo, bytes.begin());
-        date = dsDate::fromBytes(bytes);
-    }
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
-}
-
 }  // namespace zar

@@ -69,8 +69,5 @@ Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query);
 // The moment at hand: the number that the next version gets, or the one that it got at a date. 0 from an old
 // server, and for a date that says it all: no clock has jumped.
 Rc cuQryNumber(SessionObject& session, std::uint64_t& number, const dsDate& then = {});
-// What a date means in a file space: the moment before the backup that was on its way then. Without a date:
-// when the last backup began, if it has not ended. A server that can't tell leaves the date as it is.
-Rc cuQryMoment(SessionObject& session, std::uint32_t fsID, std::u16string_view node, dsDate& date);
 
 }  // namespace zar

@@ -135,6 +135,9 @@ inline constexpr std::uint64_t backupStored = 0x10000, archiveStored = 0x20000, 
 inline constexpr std::uint64_t entity = 0x100000;
 inline constexpr std::uint64_t protectSize = 0x200000;
 inline constexpr std::uint64_t macAddress = 0x400000;
+// A backup or archive that begins, in its first commits, or has come to its end. The information is its name:
+// see verbs/run_history.h.
+inline constexpr std::uint64_t runBegins = 0x800000, runEnds = 0x1000000;
 }  // namespace fsUpdate
 
 // What an update of a backup changes; bits.
@@ -164,9 +167,10 @@ namespace restorePhase {
 inline constexpr std::uint8_t begins = 0, goesOn = 1, ended = 2;
 }
 // Which changes since an image a client asks for; or for the number that the next version gets, which comes
-// as the only object's. Servers that know dates alone find none.
+// as the only object's; or for the runs by which a day is understood. Servers that know dates alone find
+// none.
 namespace reconcileAction {
-inline constexpr std::uint8_t remove = 1, restore = 2, number = 3;
+inline constexpr std::uint8_t remove = 1, restore = 2, number = 3, runs = 4;
 }
 // What is done about a volume that must be mounted.
 namespace mountAnswer {

@@ -1,6 +1,8 @@
 #include "backup/transactions/followers.h"
 
+#include "backup/archive_request.h"
 #include "backup/transactions/consumer_context.h"
+#include "backup/walk/listed_objects.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
@@ -15,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/files/mappings.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text_bytes.h"
 #include "platform/time.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -22,6 +25,7 @@
 #include "system/paths/file_removal.h"
 #include "system/paths/path_parsing.h"
 #include "verbs/file_space_verbs.h"
+#include "verbs/run_history.h"
 
 namespace zar {
 namespace {
@@ -118,6 +122,31 @@ void StoreDateKeeper::afterCommit(txnConCtx& ctx, const txnSpec& spec) {
         (void)NodeReplicationTable::setLastStoreDate(
             dataTypeOf(spec), fmGetRealFsName(spec.funcSpec->request.fileSpec), session.primaryServerName,
             session.names.node(), stored->date);
+}
+
+std::string nameOfRun(const baSpec& request) {
+    using enum RequestType;
+    if (!isOneOf(request.opType, incremental, incrByDate, selective, archive, snapDiff)) return {};
+    const auto* const archived = request.extras.find<ArchiveRequest>();
+    if (request.extras.find<FileListRequest>() || request.extras.find<ListedPart>())
+        return archived ? archiveName(archived->description, {}) : "";
+    const std::u16string_view name = request.fileSpec.ll;
+    const bool takesAll = request.fullFs || request.allNames || name.size() < 2 || name == u"\\*";
+    std::u16string folder = request.fileSpec.hl.str();
+    if (!takesAll)
+        folder += name;
+    else if (!request.subdirs)
+        folder += u"\\*";
+    return archived ? archiveName(archived->description, folder) : runName(folder);
+}
+
+Rc RunKeeper::beforeVote(txnConCtx& ctx, txnSpec& spec) {
+    const std::string name = nameOfRun(spec.funcSpec->request);
+    if (name.empty() || !sessTestFuncMap(*ctx.session, ServerFunction::version7_1)) return {};
+    return cuFSUpdEnhanced(*ctx.session, {.fsID = spec.fsValue,
+                                          .actions = fsUpdate::runBegins,
+                                          .fsInfo = bytesOf(name),
+                                          .ownTransaction = false});
 }
 
 void FigureKeeper::committed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item, BackupEvent&) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <string>
 #include <unordered_map>
 
 #include "backup/backup_kind.h"
@@ -28,6 +29,14 @@ private:
 struct StoreDateKeeper final : ObjectFollower {
     Rc beforeVote(txnConCtx& ctx, txnSpec& spec) override;
     void afterCommit(txnConCtx& ctx, const txnSpec& spec) override;
+};
+
+// The server notes from the first commit on what a run is for, and its end with the request's: see
+// verbs/run_history.h. Empty for what is no folder of files.
+std::string nameOfRun(const baSpec& request);
+
+struct RunKeeper final : ObjectFollower {
+    Rc beforeVote(txnConCtx& ctx, txnSpec& spec) override;
 };
 
 // The figures of a file system, see localdb/fs_statistics.h.

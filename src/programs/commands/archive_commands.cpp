@@ -21,6 +21,7 @@
 #include "programs/console.h"
 #include "programs/run_output.h"
 #include "programs/shown_names.h"
+#include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
@@ -213,9 +214,18 @@ Rc showDescriptions(SessionObject& session, Console& console, std::u16string_vie
         return rc;
     if (descriptions.empty()) console.say("The server has no archives.");
     const ServerClock clock(session);
-    for (const ArchiveDescription& archive : descriptions)
-        console.say(formatNarrow("%-19s  %s", dateToString(clock.toOurs(archive.insDate)),
-                                 withoutControls(toUtf8(archive.description))));
+    StoredDays days(session, node, {});
+    bool isOpen = false;
+    for (const ArchiveDescription& archive : descriptions) {
+        fileSpec_t place;
+        place.fsID = archive.fsID;
+        const bool isPart = days.isOpenArchive(archive.description, place);
+        console.say(formatNarrow("%-19s  %s%s", dateToString(clock.toOurs(archive.insDate)),
+                                 withoutControls(toUtf8(archive.description)),
+                                 isPart ? "  (not complete)" : ""));
+        isOpen |= isPart;
+    }
+    if (isOpen) console.noteLeftOut();
     return {};
 }
 

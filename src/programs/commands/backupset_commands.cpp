@@ -21,6 +21,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/shown_names.h"
+#include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/codes.h"
@@ -191,6 +192,9 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
 
     set.withDisks = line.operands.size() == 1;
     const SessionLock lock(*session);
+    StoredDays days(*session, {}, {});
+    for (const fileSpec_t& one : wanted)
+        if (days.of(one).isPart) console.warn(firstRunText(one));
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     set.written = [&] {

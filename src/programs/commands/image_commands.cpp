@@ -227,7 +227,7 @@ public:
           options_(options),
           node_(node),
           clock_(session),
-          moment_(storedMoment(session, node, options.pitDate)) {}
+          days_(session, node, options.pitDate) {}
 
     Rc show(const fileSpec_t& spec) override {
         Rc rc;
@@ -236,7 +236,7 @@ public:
         image->source = spec;
         if (!node_.empty()) image->fromNode = node_;
         image->state = options_.has(u"INACTIVE") ? 255 : 1;
-        if (options_.pitDate) image->pitDate = moment_;
+        if (options_.pitDate) image->pitDate = days_.of(spec).moment;
         std::vector<piImgQueryResp> images;
         rc = image->imgOpen();
         if (rc.ok()) rc = image->imgQueryImageList(images);
@@ -266,7 +266,7 @@ private:
     const CommandOptions& options_;
     const std::u16string_view node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
-    const dsDate moment_;  // that is asked for
+    StoredDays days_;
 };
 
 // Files that have changed since a volume's last image, or the first image.

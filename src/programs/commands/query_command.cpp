@@ -81,7 +81,7 @@ public:
           wanted_(wanted),
           node_(upperNode(wanted.node.empty() ? toUtf16(options.value(u"FROMNODE")) : wanted.node)),
           clock_(session),
-          moment_(storedMoment(session, node_, options.pitDate)) {}
+          days_(session, node_, options.pitDate) {}
 
     Rc show(const fileSpec_t& spec) override {
         const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
@@ -90,7 +90,7 @@ public:
                                 .node = node_,
                                 .owner = wanted_.owner,
                                 .objState = versions ? ObjState::any : ObjState::active,
-                                .pitDate = moment_,
+                                .pitDate = days_.of(spec).moment,
                                 .mgmtClass = wanted_.mgmtClass,
                                 .copyGroup = wanted_.copyGroup};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
@@ -105,7 +105,7 @@ public:
         return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
     }
 
-    StoredQuestion question() const { return {.node = node_, .pitDate = moment_}; }
+    StoredQuestion question() const { return {.node = node_, .pitDate = days_.typed()}; }
 
 private:
     bool isFromThen(const dsDate& date) const {
@@ -158,7 +158,7 @@ private:
     const AgentQuery& wanted_;
     const std::u16string node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
-    const dsDate moment_;  // that is asked for
+    StoredDays days_;
 };
 
 }  // namespace

@@ -25,6 +25,7 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_run.h"
@@ -64,6 +65,7 @@
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
+#include "verbs/file_space_verbs.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/object_sets.h"
 #include "verbs/tables_of_contents.h"
@@ -199,22 +201,44 @@ private:
             paths_.push_back(storedPath(*session_, console_, *server_, *table_,
                                         command_.bringsObjects ? typed : pathOfGuest(*table_, typed),
                                         question_));
+        findDay();
         return {};
     }
 
     // The dates were typed as those of this machine.
     void askInServersTime() {
         if (!options_.pitDate && !options_.fromDate && !options_.toDate) return;
+        typedDay_ = options_.pitDate;
         const SessionLock lock(*session_);
         const ServerClock clock(*session_);
         for (std::optional<dsDate>* date : {&options_.pitDate, &options_.fromDate, &options_.toDate})
             if (*date) *date = clock.toTheirs(**date);
-        if (!options_.pitDate || command_.set) return;
-        const dsDate moment = storedMoment(*session_, *table_, node_, *options_.pitDate);
-        if (moment != *options_.pitDate && command_.bringsObjects)
-            console_.say("A backup was on its way then. This is what there was before it, at " +
-                         dateToString(clock.toOurs(moment)) + ".");
-        options_.pitDate = moment;
+    }
+
+    // A day means what there was when the backups of these folders had ended by then; of those in a list
+    // nobody knows the folders yet. What has not ended once is a part, and people would take it for all.
+    void findDay() {
+        if (command_.set || !command_.bringsObjects || command_.repository != Repository::backup) return;
+        std::vector<fileSpec_t> places;
+        for (const std::u16string& path : paths_)
+            if (fileSpec_t spec; parseRestOperand(path, *server_, spec).ok())
+                places.push_back(std::move(spec));
+        if (list_)
+            for (const ServerCorrEntryPtr& fileSpace : table_->ctGetItems())
+                places.emplace_back().fsID = fileSpace->fsID;
+        days_.emplace(*session_, node_, typedDay_);
+        const dsDate typed = days_->typed();
+        dsDate moment = typed;
+        for (const fileSpec_t& place : places) {
+            const RunHistory::Day day = days_->of(place);
+            moment = std::min(moment, day.moment);
+            if (day.isPart && !list_) parts_.push_back(firstRunText(place));
+        }
+        if (moment == typed) return;
+        const SessionLock lock(*session_);
+        console_.say("A backup was on its way then. This is what there was before it, at " +
+                     dateToString(ServerClock(*session_).toOurs(moment)) + ".");
+        options_.pitDate = question_.pitDate = moment;
     }
 
     // All of a set or of what has this description, unless files of it are named. A folder here that
@@ -549,7 +573,11 @@ private:
         if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
         const bool isSome = result.ok() || output.restored() > made;
-        if (isSome && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate)
+        if (isSome) tellOfParts();
+        if (result.ok() && command_.func == RestoreFunc::deleteArchive && takesEverything_)
+            endDeletedArchive();
+        if (isSome && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
+            parts_.empty())
             tellOfOpenRuns();
         if (result.ok()) tellOfDeleted(output.restored());
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
@@ -564,12 +592,37 @@ private:
         for (const std::vector<std::u16string>* const paths : {&paths_, &listed_})
             for (const std::u16string& path : *paths) {
                 fileSpec_t spec;
-                if (parseRestOperand(path, *server_, spec).failed() || !told.insert(spec.fsID).second)
-                    continue;
-                const std::string text =
-                    openRunText(*session_, spec.fsID, node_, typedPathOf(withoutEnd(path)));
-                if (!text.empty()) console_.say(text);
+                if (parseRestOperand(path, *server_, spec).failed() || told.contains(spec.fsID)) continue;
+                const std::string text = days_->openRunText(spec, typedPathOf(withoutEnd(path)));
+                if (text.empty()) continue;
+                console_.say(text);
+                told.insert(spec.fsID);
             }
+    }
+
+    // Who takes a part for all loses the rest.
+    void tellOfParts() {
+        if (command_.bringsObjects && command_.repository == Repository::archive) findOpenArchives();
+        for (const std::string& part : parts_) console_.warn(part);
+    }
+
+    void findOpenArchives() {
+        const std::u16string description = toUtf16(options_.value(u"DESCRIPTION"));
+        StoredDays days(*session_, node_, {});
+        for (const std::u16string& path : paths_)
+            if (fileSpec_t spec; parts_.empty() && parseRestOperand(path, *server_, spec).ok() &&
+                                 days.isOpenArchive(description, spec))
+                parts_.push_back(openArchiveText(description));
+    }
+
+    // Nobody waits for the rest of an archive that was deleted.
+    void endDeletedArchive() {
+        const std::string name = archiveName(toUtf16(options_.value(u"DESCRIPTION")), {});
+        const SessionLock lock(*session_);
+        for (const std::u16string& path : paths_)
+            if (fileSpec_t spec; parseRestOperand(path, *server_, spec).ok())
+                (void)cuFSUpdEnhanced(
+                    *session_, {.fsID = spec.fsID, .actions = fsUpdate::runEnds, .fsInfo = bytesOf(name)});
     }
 
     void tellNotInSet() {
@@ -754,6 +807,9 @@ private:
     std::optional<ServerFileSpaces> server_;
     StoredQuestion question_;
     std::vector<std::u16string> paths_;
+    std::optional<dsDate> typedDay_;
+    std::optional<StoredDays> days_;
+    std::vector<std::string> parts_;  // what is told of those that had not ended once
     std::vector<std::shared_ptr<restoreSpec>> requests_;
 };
 

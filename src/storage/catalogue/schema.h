@@ -369,7 +369,8 @@ CREATE TABLE forms(number INTEGER PRIMARY KEY);
 INSERT INTO forms VALUES(1);
 )",
 
-    // 28. Objects with a new class wait before it counts for their older versions: until `due`. When backups of
+    // 28. Objects with a new class wait before it counts for their older versions: until `due`. When backups
+    // of
     // a user began to change a file space, and when they had ended: see stored_runs.h.
     R"(
 ALTER TABLE unsettled ADD COLUMN due INTEGER NOT NULL DEFAULT 0;
@@ -413,6 +414,19 @@ CREATE TRIGGER fileSpaceWent AFTER DELETE ON fileSpaces BEGIN DELETE FROM sums W
     R"(
 ALTER TABLE nodes ADD COLUMN hardware TEXT NOT NULL DEFAULT '';
 )",
+
+    // 31. Runs have names (verbs/run_history.h): a folder's own count for it. Those of before have none, and
+    // count
+    // for all; so does what was backed up before there were any.
+    R"(
+CREATE TABLE namedRuns(
+    fileSpace INTEGER NOT NULL, user TEXT NOT NULL, name BLOB NOT NULL, began INTEGER NOT NULL, ended INTEGER,
+    PRIMARY KEY(fileSpace, user, name, began)) WITHOUT ROWID;
+INSERT INTO namedRuns SELECT fileSpace, user, x'', began, ended FROM runs;
+INSERT INTO namedRuns SELECT id, '*', x'', 0, 1 FROM fileSpaces WHERE id NOT IN (SELECT fileSpace FROM runs);
+DROP TABLE runs;
+ALTER TABLE namedRuns RENAME TO runs;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 
@@ -428,9 +442,9 @@ Rc check(SqlDatabase& sql, std::int64_t version);
 Rc digestOfParts(SqlDatabase& sql, Sha256Value& digest);
 
 // What that gives on the top step. Without it each command would run the ladder to compare: some 10 ms.
-constexpr Sha256Value partsOnTop = {0x89, 0xFD, 0xC1, 0x5A, 0xB7, 0xAB, 0x5A, 0x54, 0xC2, 0x29, 0x99,
-                                    0x2D, 0xBB, 0x3B, 0xAF, 0x5D, 0xD4, 0x90, 0x55, 0x09, 0x79, 0x29,
-                                    0x03, 0xFF, 0xA8, 0x93, 0x78, 0x75, 0xB5, 0x8B, 0x96, 0xC6};
+constexpr Sha256Value partsOnTop = {0x13, 0x0C, 0x80, 0xE5, 0x01, 0x5C, 0x2D, 0xE9, 0x65, 0xDA, 0xFB,
+                                    0x51, 0x66, 0x73, 0x57, 0x3A, 0xB9, 0xD2, 0x11, 0xF5, 0x3C, 0x56,
+                                    0xC1, 0x27, 0x91, 0x9A, 0x13, 0x19, 0x81, 0xF6, 0x98, 0x7D};
 
 }  // namespace schema
 }  // namespace zar

@@ -1,9 +1,10 @@
-// When backups were on their way. A day means what was there before the one that had not ended by then: of a run
-// that goes on over midnight there would be a part.
+// When backups and archives were on their way, and what for: clients understand days by that
+// (verbs/run_history.h).
 #pragma once
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "base/rc.h"
 #include "storage/catalogue/catalogue.h"
@@ -15,14 +16,19 @@ class StoredRuns {
 public:
     StoredRuns(SqlDatabase& sql, std::uint32_t fileSpace, const std::u16string& user);
 
-    // With a change. One that was cut off goes on with the next one.
-    Rc begin(Seconds now);
-    Rc end(Seconds now);
+    // With a change. One that was cut off goes on with the next one of its name. Earlier clients give no
+    // names.
+    Rc begin(ByteView name, Seconds now);
+    // It has done what others below its folder have left, too.
+    Rc end(ByteView name, Seconds now);
 
-    // The moment that `date` stands for. Before the first one has ended, its part is better than nothing.
-    Rc findMoment(Seconds& date);
-    // When the last one has begun, unless it has ended; else 0.
-    Rc findOpen(Seconds& began);
+    struct Run {
+        std::vector<std::uint8_t> name;
+        Seconds began = 0, ended = 0;  // 0: not yet
+    };
+    // Those that were on their way at that moment, or when one of them began, all that have not ended since,
+    // and of each name the first one that had ended by then.
+    Rc list(Seconds moment, std::vector<Run>& runs);
 
 private:
     SqlDatabase& sql_;

@@ -3,11 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "platform/test_machine.h"
+#include "platform/text/text_bytes.h"
 
 namespace zar {
 namespace {
 
-TEST(StoredRuns, aMomentMeansWhatWasThereBeforeTheRunThatWasOnItsWay) {
+TEST(StoredRuns, areThoseByWhichAMomentIsUnderstood) {
     const TestMachine machine;
     ASSERT_EQ(ObjectCatalogue::create(u"C:\\catalogue.db"), Rc());
     ObjectCatalogue catalogue;
@@ -16,36 +17,38 @@ TEST(StoredRuns, aMomentMeansWhatWasThereBeforeTheRunThatWasOnItsWay) {
     const Seconds now = secondsNow(), start = now - 10 * day;
     StoredRuns anna(catalogue.sql(), 1, u"anna"), bert(catalogue.sql(), 1, u"bert"),
         all(catalogue.sql(), 1, u"*");
-    const auto meant = [](StoredRuns& runs, Seconds date) {
-        EXPECT_EQ(runs.findMoment(date), Rc());
-        return date;
+    const auto at = [](StoredRuns& runs, Seconds moment) {
+        std::vector<StoredRuns::Run> found;
+        EXPECT_EQ(runs.list(moment, found), Rc());
+        std::string text;
+        for (const StoredRuns::Run& run : found)
+            text += std::string(run.name.begin(), run.name.end()) + (run.ended != 0 ? " " : "? ");
+        return text;
     };
 
-    EXPECT_EQ(anna.begin(start), Rc());
-    EXPECT_EQ(anna.begin(start + hour), Rc());  // with each change; the first one counts
-    EXPECT_EQ(anna.end(start + 2 * hour), Rc());
-    EXPECT_EQ(bert.begin(start - hour), Rc());
-    EXPECT_EQ(bert.end(start + hour), Rc());
-    EXPECT_EQ(meant(anna, start + hour), start - 1);
-    EXPECT_EQ(meant(anna, start + 2 * hour), start + 2 * hour);
-    EXPECT_EQ(meant(bert, start + hour), start + hour);
-    EXPECT_EQ(meant(all, start + hour), start - hour - 1) << "another one was on its way when that began";
+    EXPECT_EQ(anna.begin(bytesOf("docs"), start), Rc());
+    EXPECT_EQ(anna.begin(bytesOf("docs"), start + hour), Rc());  // with each change; the first one counts
+    EXPECT_EQ(anna.end(bytesOf("docs"), start + 2 * hour), Rc());
+    EXPECT_EQ(bert.begin(bytesOf("mail"), start - hour), Rc());
+    EXPECT_EQ(bert.end(bytesOf("mail"), start + hour), Rc());
+    EXPECT_EQ(at(anna, start - 1), "");
+    EXPECT_EQ(at(anna, start + hour), "docs ");
+    EXPECT_EQ(at(all, start + hour + 1), "docs mail mail ")
+        << "on its way when the other began, and the first";
 
-    // Cut off, and gone on with.
-    EXPECT_EQ(anna.begin(now - 2 * day), Rc());
-    Seconds began = 0;
-    EXPECT_EQ(anna.findOpen(began), Rc());
-    EXPECT_EQ(began, now - 2 * day);
-    EXPECT_EQ(meant(anna, now - day), now - 2 * day - 1);
-    EXPECT_EQ(anna.end(now), Rc());
-    EXPECT_EQ(anna.findOpen(began), Rc());
-    EXPECT_EQ(began, 0);
-    EXPECT_EQ(meant(anna, now - day), now - 2 * day - 1);
+    // Cut off; another one of its name goes on with it, or one of the folder above.
+    for (const auto& [days, next] : {std::pair(3, "docs\\a"), {2, "docs"}}) {
+        EXPECT_EQ(anna.begin(bytesOf("docs\\a"), now - days * day), Rc());
+        EXPECT_EQ(anna.end(bytesOf("doc"), now), Rc());
+        EXPECT_EQ(anna.end(bytesOf("docs\\a\\b"), now), Rc());
+        EXPECT_TRUE(at(anna, now).find("docs\\a?") != std::string::npos);
+        EXPECT_EQ(anna.end(bytesOf(next), now), Rc());
+        EXPECT_TRUE(at(anna, now).find('?') == std::string::npos);
+    }
 
-    // The clock was years behind when it began.
-    EXPECT_EQ(anna.begin(now - 2000 * day), Rc());
-    EXPECT_EQ(anna.end(now), Rc());
-    EXPECT_EQ(meant(anna, now - 5 * day), now - 5 * day);
+    // Of long ago: an archive is never complete by itself.
+    EXPECT_EQ(anna.begin(bytesOf("tax"), now - 2000 * day), Rc());
+    EXPECT_TRUE(at(anna, now).find("tax?") != std::string::npos);
 }
 
 }  // namespace

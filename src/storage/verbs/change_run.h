@@ -31,6 +31,7 @@ public:
         std::vector<std::uint64_t> waiting;  // members of a leader that is still to come
     } group;
     std::uint64_t leader = 0;  // that was inserted
+    bool isNamed = false;      // the client has told which run it belongs to
 
     // The file space, when it belongs to the session's node. 0, or the reason for an abort.
     std::uint16_t own(std::uint32_t fileSpace, StoredFileSpace*& record);
@@ -38,7 +39,7 @@ public:
         StoredFileSpace* record = nullptr;
         return own(fileSpace, record);
     }
-    // Backups of this user.
+    // Of this user.
     StoredRuns runsIn(std::uint32_t fileSpace) {
         return {catalogue.sql(), fileSpace, context.session.client.owner};
     }

@@ -10,6 +10,7 @@
 #include "storage/verbs/change_run.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
+#include "verbs/run_history.h"
 #include "wire/all_verbs.h"
 #include "wire/name_pattern.h"
 
@@ -128,8 +129,12 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
 std::uint16_t fsUpd(ChangeRun& run, const auto& verb) {
     StoredFileSpace* known = nullptr;
     if (const std::uint16_t refused = run.own(verb.fsID, known)) return refused;
-    StoredFileSpace record = *known;
     const std::uint64_t what = verb.actionVector;
+    if (what == fsUpdate::runBegins) {
+        run.isNamed = true;
+        return abortReason::of(run.runsIn(verb.fsID).begin(verb.fsInfo, run.now));
+    }
+    StoredFileSpace record = *known;
     if ((what & (fsUpdate::name | fsUpdate::renameState)) && !verb.fsName.empty())
         record.name = copied(verb.fsName.wire());
     if ((what & fsUpdate::type) && !verb.fsType.empty()) record.type = copied(verb.fsType.wire());
@@ -172,8 +177,9 @@ std::uint16_t fsUpd(ChangeRun& run, const auto& verb) {
     }
     Rc rc = run.catalogue.saveFileSpace(record);
     run.objects.description.rows(Told::fileSpaces, record.id);
+    if (rc.ok() && what & fsUpdate::runEnds) rc = run.runsIn(record.id).end(verb.fsInfo, run.now);
     if (rc.ok() && what & (fsUpdate::backupStored | fsUpdate::backupCompleted)) {
-        rc = run.runsIn(record.id).end(run.now);
+        rc = run.runsIn(record.id).end({}, run.now);
         std::vector<std::uint64_t> folders;
         if (rc.ok()) rc = LeftFolders(run.catalogue.sql()).bringBack(record.id, folders);
         for (const std::uint64_t folder : folders) run.objects.tellChanged(folder);

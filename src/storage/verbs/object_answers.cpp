@@ -20,6 +20,7 @@
 #include "storage/verbs/retrieval.h"
 #include "storage/verbs/verb_families.h"
 #include "verbs/network_attributes.h"
+#include "verbs/run_history.h"
 #include "wire/all_verbs.h"
 
 namespace zar {
@@ -308,8 +309,7 @@ private:
     Rc rc_;  // of the catalogue; other failures are the connection's
 };
 
-// The number that the next version got then. For a file space also what that date stands for, or, without a date,
-// when the last backup began, if it has not ended.
+// The number that the next version got then.
 Rc answerNumber(ClientSession& session, ObjectCatalogue& catalogue, const verb::PITReconQry& question) {
     const dsDate& then = question.toDate;
     SqlDatabase& sql = catalogue.sql();
@@ -318,24 +318,34 @@ Rc answerNumber(ClientSession& session, ObjectCatalogue& catalogue, const verb::
     Rc rc = RestoreMoments::next(sql, moment);
     NamedMoment named(secondsOf(then));
     if (rc.ok() && !then.isZero()) rc = named.find(sql);
-    ReadRights rights;
-    dsDate::Bytes date;
-    if (rc.ok() && question.fsID != 0 && rights.find(session.asker(), catalogue, question.node).ok() &&
-        rights.seesFileSpace(question.fsID)) {
-        const Asker asker = session.asker();
-        StoredRuns runs(sql, question.fsID, asker.isOwnNode(question.node) ? asker.owner : u"*");
-        const Seconds asked = secondsOf(then);
-        Seconds its = asked;
-        rc = then.isZero() ? runs.findOpen(its) : runs.findMoment(its);
-        date = verbDate(its).bytes();
-        if (its != 0 && (then.isZero() || its != asked)) answer.objInfo = date;  // else it means itself
-    }
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     answer.action = reconcileAction::number;
     answer.groupObjId = named.number();
     answer.objId = moment.firstLater;
     if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
     return session.endQuestion(0);
+}
+
+// By which the client understands a moment: see verbs/run_history.h.
+Rc answerRuns(ClientSession& session, ObjectCatalogue& catalogue, const verb::PITReconQry& question) {
+    const Asker asker = session.asker();
+    const Seconds moment = secondsOf(question.toDate);
+    std::vector<StoredRuns::Run> runs;
+    const Rc rc =
+        StoredRuns(catalogue.sql(), question.fsID, asker.isOwnNode(question.node) ? asker.owner : u"*")
+            .list(moment != 0 ? moment : secondsNow(), runs);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    for (const StoredRuns::Run& run : runs) {
+        verb::PITReconQryRespEnh answer;
+        answer.action = reconcileAction::runs;
+        answer.objInfo = run.name;
+        std::vector<std::uint8_t> dates;
+        for (const dsDate& date : {verbDate(std::max<Seconds>(run.began - 1, 0)), verbDate(run.ended)})
+            std::ranges::copy(date.bytes(), std::back_inserter(dates));
+        answer.baseObjInfo = dates;
+        if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+    }
+    return session.endQuestion(runs.empty() ? abortReason::noMatch : 0);
 }
 
 Rc reconciliationQuery(ClientSession& session, const verb::PITReconQry& question) {
@@ -346,6 +356,7 @@ Rc reconciliationQuery(ClientSession& session, const verb::PITReconQry& question
         return answerNumber(session, *catalogue, question);
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
+    if (rc.ok() && question.action == reconcileAction::runs) return answerRuns(session, *catalogue, question);
     if (rc == rc::notFound ||
         (question.action != reconcileAction::remove && question.action != reconcileAction::restore))
         return session.endQuestion(abortReason::noMatch);

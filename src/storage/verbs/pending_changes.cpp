@@ -437,8 +437,8 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
         if (context_.store.catalogues.interrupted()) return abortReason::system;
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }
-    if (const std::uint32_t fileSpace = run.objects.backedUp(); fileSpace != 0)
-        if (const Rc rc = run.runsIn(fileSpace).begin(run.now); rc.failed()) return abortReason::of(rc);
+    if (const std::uint32_t fileSpace = run.objects.backedUp(); fileSpace != 0 && !run.isNamed)
+        if (const Rc rc = run.runsIn(fileSpace).begin({}, run.now); rc.failed()) return abortReason::of(rc);
     if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);
     if (const Rc rc = rememberCommit(catalogue->sql(), mark, run); rc.failed()) return abortReason::of(rc);
     if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);

@@ -1,0 +1,116 @@
+#include "verbs/run_history.h"
+
+#include <algorithm>
+
+#include "base/text/bytes.h"
+#include "base/text/dates.h"
+#include "options/codes.h"
+#include "platform/text/text.h"
+#include "session/codes.h"
+#include "session/conversation/answer_loop.h"
+#include "verbs/backup_queries.h"
+#include "wire/codes.h"
+#include "wire/query_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr char ofBackup = 'b', ofArchive = 'a';
+
+std::string withoutEnd(std::u16string_view folder) {
+    std::string name = toUtf8(folder);
+    while (name.ends_with('\\')) name.pop_back();
+    return name;
+}
+
+bool isWithin(std::string_view name, std::string_view folder) {
+    return name.starts_with(folder) && (name.size() == folder.size() || name[folder.size()] == '\\');
+}
+
+// One is for the other's folder, for something in it or above it.
+bool meet(std::string_view one, std::string_view other) {
+    return one.empty() || isWithin(one, other) || isWithin(other, one);
+}
+
+}  // namespace
+
+std::string runName(std::u16string_view folder) {
+    return ofBackup + withoutEnd(folder);
+}
+
+std::string archiveName(std::u16string_view description, std::u16string_view folder) {
+    return ofArchive + toUtf8(description) + '\0' + withoutEnd(folder);
+}
+
+Rc RunHistory::ask(SessionObject& session, std::uint32_t fsID, std::u16string_view node,
+                   const dsDate& moment) {
+    runs_.clear();
+    const PitReconQuery query{.node = node, .fsID = fsID, .action = reconcileAction::runs, .toDate = moment};
+    if (const Rc rc = cuPitReconQry(session, query); rc.failed()) return rc;
+    AnswerLoop answers(session);
+    verb::PITReconQryRespEnh answer;
+    Rc rc;
+    while ((rc = answers.next(answer)).ok()) {
+        constexpr std::size_t date = sizeof(dsDate);
+        const ByteView name = answer.objInfo, dates = answer.baseObjInfo;
+        if (dates.size() != 2 * date) return rc::outOfSequence;
+        dsDate::Bytes before, ended;
+        std::ranges::copy(dates.first(date), before.begin());
+        std::ranges::copy(dates.subspan(date), ended.begin());
+        add({std::string(name.begin(), name.end()), dsDate::fromBytes(before), dsDate::fromBytes(ended)});
+    }
+    const bool hasNone = rc == Rc(abortReason::noMatch) || rc == Rc(abortReason::notServed);
+    return rc == rc::finished || hasNone ? rc::success : rc;
+}
+
+RunHistory::Day RunHistory::dayOf(std::u16string_view folder, const dsDate& asked) const {
+    constexpr int longest = 30;  // days: then a clock has jumped, or nobody has gone on with it
+    const std::string name = runName(folder);
+    const dsDate moment = asked.isZero() ? neverDate : asked;
+    const auto isOnItsWay = [&](const NotedRun& run, const dsDate& then) {
+        return meet(run.name, name) && run.before < then && (run.ended.isZero() || run.ended > then);
+    };
+    const auto hasEnded = [&](const NotedRun& run, const dsDate& then) {
+        return !run.ended.isZero() && run.ended <= then;
+    };
+    const auto isFirst = [&](const NotedRun& run) {
+        return !run.name.empty() && isOnItsWay(run, moment) &&
+               std::ranges::none_of(runs_, [&](const NotedRun& other) {
+                   return hasEnded(other, moment) && (other.name.empty() || isWithin(name, other.name) ||
+                                                      isWithin(run.name, other.name));
+               });
+    };
+    if (std::ranges::any_of(runs_, isFirst)) return {asked, true};  // a part is better than nothing
+    Day day{asked};
+    while (!asked.isZero()) {
+        dsDate before = day.moment;
+        for (const NotedRun& run : runs_)
+            if (isOnItsWay(run, day.moment) && dateDiffDays(day.moment, run.before) <= longest)
+                before = std::min(before, run.before);
+        const bool isThere = std::ranges::any_of(
+            runs_, [&](const NotedRun& run) { return meet(run.name, name) && hasEnded(run, before); });
+        if (before == day.moment || !isThere) break;
+        day.moment = before;  // another one may have been on its way then
+    }
+    return day;
+}
+
+const NotedRun* RunHistory::openOne(std::u16string_view folder) const {
+    const std::string name = runName(folder);
+    const NotedRun* last = nullptr;
+    for (const NotedRun& run : runs_)
+        if (run.ended.isZero() && meet(run.name, name) && (!last || last->before < run.before)) last = &run;
+    return last;
+}
+
+bool RunHistory::isOpenArchive(std::u16string_view description, std::u16string_view folder) const {
+    const std::string wanted = toUtf8(description), place = withoutEnd(folder);
+    return std::ranges::any_of(runs_, [&](const NotedRun& run) {
+        if (!run.ended.isZero() || !run.name.starts_with(ofArchive)) return false;
+        const std::size_t end = std::min(run.name.find('\0'), run.name.size() - 1);
+        const std::string its = run.name.substr(1, end - 1), where = run.name.substr(end + 1);
+        return (wanted.empty() || its == wanted) && (isWithin(where, place) || isWithin(place, where));
+    });
+}
+
+}  // namespace zar

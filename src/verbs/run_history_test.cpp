@@ -1,0 +1,71 @@
+#include "verbs/run_history.h"
+
+#include <gtest/gtest.h>
+
+namespace zar {
+namespace {
+
+dsDate day(unsigned number) {
+    return dsDate(2026, static_cast<std::uint8_t>(1 + number / 28),
+                  static_cast<std::uint8_t>(1 + number % 28));
+}
+
+TEST(RunHistory, aDayMeansWhatWasThereBeforeTheBackupOfThatFolderThatWasOnItsWay) {
+    RunHistory runs;
+    runs.add({runName(u"\\docs"), day(1), day(2)});
+    runs.add({runName(u"\\docs"), day(10), day(11)});
+    runs.add({runName(u"\\videos\\"), day(3), day(9)});  // the first one
+    runs.add({runName(u"\\photos"), day(1), day(2)});
+    runs.add({runName(u"\\photos\\2026"), day(12), day(14)});
+    runs.add({runName(u"\\photos"), day(13), dsDate()});  // cut off, after the other had begun
+    runs.add({runName(u"\\old"), day(1), day(2)});
+    runs.add({runName(u"\\old"), day(3), dsDate()});  // nobody has gone on with it
+    runs.add({archiveName(u"tax", u"\\docs"), day(3), dsDate()});
+    struct {
+        const char16_t* folder;
+        dsDate asked, meant;
+        bool isPart;
+    } const cases[] = {
+        {u"\\docs", day(2), day(2), false},
+        {u"\\docs", day(5), day(5), false},  // while videos are on their way
+        {u"\\docs\\letter", day(11), day(11), false},
+        {u"\\documents", day(5), day(5), false},
+        {u"\\videos", day(5), day(5), true},
+        {u"\\videos\\a", day(9), day(9), false},
+        {u"\\photos\\2026", day(13), day(12), false},
+        {u"\\photos\\2025", day(14), day(13), false},
+        {u"\\photos", day(20), day(12), false},  // before the other, too
+        {u"\\old", day(60), day(60), false},
+        {u"\\old", dsDate(), dsDate(), false},
+        {u"\\", day(5), day(5), true},
+    };
+    for (const auto& c : cases) {
+        const RunHistory::Day found = runs.dayOf(c.folder, c.asked);
+        EXPECT_EQ(found.moment, c.meant) << testing::PrintToString(std::u16string(c.folder));
+        EXPECT_EQ(found.isPart, c.isPart) << testing::PrintToString(std::u16string(c.folder));
+    }
+    EXPECT_EQ(runs.openOne(u"\\docs"), nullptr);
+    ASSERT_NE(runs.openOne(u"\\photos\\a"), nullptr);
+    EXPECT_EQ(runs.openOne(u"\\photos\\a")->before, day(13));
+}
+
+TEST(RunHistory, aListNamesNoFolderThatWouldBeAPart) {
+    RunHistory runs;
+    runs.add({"", day(1), dsDate()});
+    EXPECT_FALSE(runs.dayOf(u"\\docs", day(3)).isPart);
+    EXPECT_NE(runs.openOne(u"\\docs"), nullptr);
+}
+
+TEST(RunHistory, anArchiveIsCompleteWhenItHasEnded) {
+    RunHistory runs;
+    runs.add({archiveName(u"tax", u"\\docs"), day(1), dsDate()});
+    runs.add({archiveName(u"may", u"\\mail"), day(1), day(2)});
+    EXPECT_TRUE(runs.isOpenArchive(u"tax", {}));
+    EXPECT_TRUE(runs.isOpenArchive({}, u"\\docs\\2026"));
+    EXPECT_FALSE(runs.isOpenArchive(u"tax", u"\\mail"));
+    EXPECT_FALSE(runs.isOpenArchive(u"may", {}));
+    EXPECT_FALSE(runs.dayOf(u"\\docs", day(3)).isPart) << "it is no backup";
+}
+
+}  // namespace
+}  // namespace zar
