@@ -212,8 +212,11 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     const std::u16string rules = rulesDigest(spec.fileSpec, *session.options(), session);
     if (journal->folder.empty() || rules.empty()) return {};
     constexpr std::size_t longest = 255;  // that travels
-    std::u16string backups = session.attr.serverName + u'#' + spec.fileSpec.fs.str() + u'#' + rules;
-    if (backups.size() > longest) backups = shortDigest(backups);
+    const auto nameOf = [&](std::u16string_view fs) {
+        return session.attr.serverName + u'#' + std::u16string(fs) + u'#' + rules;
+    };
+    std::u16string backups = nameOf(spec.fileSpec.fs.view());
+    if (backups.size() > longest) backups = nameOf(shortDigest(backups));  // the service reads its parts
     journal->owner = {std::move(backups), session.attr.names.node()};
     journal->rules = rules;
     journal->generation = journal->connection->generation();
