@@ -59,13 +59,14 @@ std::string titleOf(const VssStoredBackup& backup) {
     return titleOf(backup.component.writerName, path);
 }
 
-bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console) {
+bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console,
+                        std::string_view title) {
     std::vector<std::string> titles;
     for (const VssStoredBackup& one : savedDatabases(session))
         if (std::ranges::find(titles, titleOf(one)) == titles.end()) titles.push_back(titleOf(one));
     if (titles.empty()) return false;
-    console.say("Databases, which 'zarc restore writer' brings back:");
-    for (const std::string& title : titles) console.say("  " + title);
+    console.say(std::string(title));
+    for (const std::string& one : titles) console.say("  " + one);
     return true;
 }
 

@@ -21,8 +21,9 @@ std::string titleOf(const VssStoredBackup& backup);
 // "/", "virtual machine web", or what component it is of. `machine` ("PC1:") stands before folders.
 std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& machine = {});
 
-// All that there are. Whether there are any.
-bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);
+// All that there are, behind this line. Whether there are any.
+bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console,
+                        std::string_view title = "Databases, which 'zarc restore writer' brings back:");
 
 // Those that lie in restored folders ("C:\srv\") and did not come back with them. When nothing came, also
 // those that the names lie in. Each with what brings it from where `line` has looked. Whether there are any.

@@ -20,6 +20,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_days.h"
 #include "programs/stored_objects.h"
@@ -219,6 +220,13 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) console.say(text);
     if (!set.isWhole()) console.noteLeftOut();
+    std::vector<std::u16string> folders;
+    for (const std::string& typed : std::span(line.operands).subspan(1)) folders.push_back(enginePath(typed));
+    const bool lacksDatabases =
+        folders.empty() ? tellSavedDatabases(session, console,
+                                             "Databases that 'zarc backup writer' has saved are not in it:")
+                        : tellSavedDatabasesIn(folders, Came::nothing, session, console, line);
+    if (lacksDatabases) console.noteLeftOut();
     return {};
 }
 
