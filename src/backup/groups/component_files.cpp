@@ -61,7 +61,8 @@ private:
 
     Rc walkObjects() override;
     Rc walkComponent();
-    Rc walkFiles();
+    void markFormer(const std::vector<VssFiledesc>& list, bool isSame);
+    Rc walkFiles(const std::vector<VssFiledesc>& list);
     Rc readFormerGroup();
     Rc takeOver();
     Rc join(const std::vector<std::uint64_t>& same);
@@ -112,17 +113,26 @@ Rc ComponentWalk::walkComponent() {
     const Rc rc = readFormerGroup();
     if (isCommFailure(rc)) return rc;
     if (rc.failed()) former_.clear();  // then all of it is sent
-    for (const VssFiledesc& files : component_->asBefore)
-        if (fileSpec_t place; placeOf(files, place).ok()) {
-            const std::u16string key = groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view());
-            for (auto& [name, former] : former_) former.isSame = former.isSame || isWithin(name, key);
-        }
-    const Rc walked = walkFiles();
+    if (!component_->asBefore.empty()) {
+        markFormer(component_->asBefore, true);
+        markFormer(component_->fileList, false);  // they may lie in folders of the others
+    }
+    Rc walked = walkFiles(component_->fileList);
+    if (walked.ok() && rc.failed()) walked = walkFiles(component_->asBefore);
     return walked.ok() ? takeOver() : walked;
 }
 
-Rc ComponentWalk::walkFiles() {
-    for (const VssFiledesc& files : component_->fileList)
+void ComponentWalk::markFormer(const std::vector<VssFiledesc>& list, bool isSame) {
+    for (const VssFiledesc& files : list)
+        if (fileSpec_t place; placeOf(files, place).ok()) {
+            const std::u16string key = groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view());
+            for (auto& [name, former] : former_)
+                if (isWithin(name, key)) former.isSame = isSame;
+        }
+}
+
+Rc ComponentWalk::walkFiles(const std::vector<VssFiledesc>& list) {
+    for (const VssFiledesc& files : list)
         if (const Rc rc = enter(files); rc.failed()) return rc;
     return {};
 }
@@ -141,7 +151,8 @@ Rc ComponentWalk::takeOver() {
         (void)errorLogWrite(nlMsgTextW(14086, component_->writerName, component_->componentName, rc));
     }
     sendsSame_ = true;
-    const Rc rc = walkFiles();
+    Rc rc = walkFiles(component_->fileList);
+    if (rc.ok()) rc = walkFiles(component_->asBefore);
     sendsSame_ = false;
     return rc;
 }
