@@ -15,6 +15,7 @@
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/compared_files.h"
+#include "backup/walk/folders_read.h"
 #include "backup/walk/known_objects.h"
 #include "backup/walk/operand_walk.h"
 #include "backup/walk/server_inventory.h"
@@ -129,6 +130,10 @@ private:
     Rc visitChanged(fileSpec_t object, bool withAllBelow);
     Rc expireDirectory(const fileSpec_t& directory);
 
+    // --- What moves while folders are read ---
+    Rc walkMoved();
+    Rc readAgain(const std::u16string& path);
+
     // --- What is gone from the client ---
     bool keepsFolder(const fileSpec_t& object, Rc& rc);
     bool isStoredElsewhere(std::u16string_view folder);
@@ -148,7 +153,9 @@ private:
     std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
-    std::set<std::u16string> linked_;     // folders at the server that are links here, and stay there
+    FoldersRead read_;
+    const std::uint64_t begun_ = theClock().wall() - stepsPerSecond / 50;  // dates of files may lag behind
+    std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -198,7 +205,10 @@ void IncrementalWalk::notRead(const fileSpec_t& directory) {
 
 Rc IncrementalWalk::walkObjects() {
     const InstrInterval timed(InstrCategory::processDirs);
-    if (changes_.empty()) return OperandWalk::walkObjects();
+    if (changes_.empty()) {
+        const Rc rc = OperandWalk::walkObjects();
+        return rc.ok() ? walkMoved() : rc;
+    }
     isAlone_ = true;
     std::u16string walked;  // all below it was compared
     for (const ChangedObject& change : changes_) {
@@ -255,9 +265,53 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
     return gone(objectIn(directory, known->name()), *known);
 }
 
+// --- What moves while folders are read ---
+
+// What has moved out of a folder that was still to be read, into one that had been, is in neither. So before
+// anything counts as gone, those in which names came are read again.
+Rc IncrementalWalk::walkMoved() {
+    constexpr int mostRounds = 4;  // a busy mailbox never rests
+    const auto open = [this](const std::u16string& path) {
+        DWORD error = 0;
+        return Folder::open(w32AddLongPathPrefix(fmGetPathName(objectAt(path, {}))), Folder::Links::trusted,
+                            error);
+    };
+    const bool wasAlone = std::exchange(isAlone_, true);
+    Rc rc;
+    for (int round = 0; rc.ok() && round < mostRounds; ++round) {
+        if (ctx_.list.tlGetFuncSpecInfo()->gone.empty()) break;
+        const std::vector<std::u16string> changed = read_.takeChanged(open);
+        if (changed.empty()) break;
+        for (const std::u16string& path : changed)
+            if (rc.ok()) rc = readAgain(path);
+    }
+    isAlone_ = wasAlone;
+    return rc;
+}
+
+Rc IncrementalWalk::readAgain(const std::u16string& path) {
+    DirEntryList directories, files;
+    FolderPtr folder;
+    DirRequest request = requestFor(objectAt(path, {}), false, {});
+    request.folder = &folder;
+    if (fioGetDirEntries(request, &directories, &files).failed()) return {};  // it is gone since
+    if (folder) read_.add(path, *folder);
+    for (const DirEntryList* const list : {&directories, &files})
+        for (const std::unique_ptr<DirEntry>& entry : *list) {
+            const bool isDirectory = entry->isDirectory();
+            const std::u16string whole = path + entry->name.str();
+            if (entry->changeTime < begun_ || (isDirectory && read_.has(whole, entry->seen.number))) continue;
+            if (const Rc rc = visitChanged(objectAt(path, entry->name), isDirectory); rc.failed()) return rc;
+        }
+    return {};
+}
+
 // --- The objects of one directory ---
 
 Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
+    if (directory.folder && spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() &&
+        !inventory_.isOnDisk())
+        read_.add(directory.hl, *directory.folder);
     if (inventory_.isOnDisk()) return OperandWalk::compare(directory, listing);
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
     DirNode* node = nullptr;

@@ -78,6 +78,7 @@ protected:
     // Goes on below an object that was read alone, unless it is no directory to enter.
     Rc walkInto(const fileSpec_t& object, const DirEntry& entry);
 
+    DirRequest requestFor(const fileSpec_t& directory, bool isTop, const Folder::Identity& seen) const;
     bool takesAllNames() const { return pattern_.empty(); }
     // Whether the operand asks for an object of this name.
     bool baNameMatchesOperand(std::u16string_view name) const;
@@ -140,7 +141,6 @@ private:
     Rc readDirectory(DirRequest request, Listing& listing, ReadingPtr reading);
     Rc walkBelow(fileSpec_t directory, const DirEntryList& directories);
     ReadingPtr beginReading(const fileSpec_t& directory, const Folder::Identity& seen);
-    DirRequest requestFor(const fileSpec_t& directory, bool isTop, const Folder::Identity& seen) const;
     Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
     Rc expireLostLogs(const fileSpec_t& database, const attrib_t& attrib);
 

@@ -1,0 +1,39 @@
+#include "backup/walk/folders_read.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+TEST(FoldersRead, tellInWhichOnesNamesCameSince) {
+    TestMachine machine;
+    const auto open = [](const std::u16string& path) {
+        DWORD error = 0;
+        return Folder::open(u"C:" + path, Folder::Links::refuse, error);
+    };
+    const std::u16string paths[] = {u"\\docs", u"\\docs\\a", u"\\docs\\a\\deeper", u"\\docs\\b", u"\\else"};
+    for (const char* const folder : {"docs/a/deeper", "docs/b", "else"})
+        std::filesystem::create_directories(machine.linuxPath(folder));
+    FoldersRead read;
+    for (const std::u16string& path : paths) {
+        const FolderPtr folder = open(path);
+        ASSERT_TRUE(folder);
+        read.add(path, *folder);
+        EXPECT_TRUE(read.has(path, folder->facts().stx_ino));
+        EXPECT_FALSE(read.has(path + u"x", folder->facts().stx_ino));
+    }
+    EXPECT_TRUE(read.takeChanged(open).empty());
+    for (const char* const folder : {"docs/a/deeper", "else"})
+        std::filesystem::last_write_time(machine.linuxPath(folder), {});  // whatever the clock does meanwhile
+    std::filesystem::remove(machine.linuxPath("docs/b"));
+    const std::vector<std::u16string> changed = read.takeChanged(open);
+    EXPECT_EQ(changed, (std::vector<std::u16string>{u"\\docs", u"\\docs\\a\\deeper", u"\\else"}));
+    EXPECT_TRUE(read.takeChanged(open).empty()) << "they are read again, and added";
+}
+
+}  // namespace
+}  // namespace zar
