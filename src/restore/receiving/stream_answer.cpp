@@ -214,6 +214,7 @@ void StreamAnswer::goBelow(std::u16string_view hlFilter) {
 void StreamAnswer::deleteThere(const Object& object) {
     RestoredName name;
     const BackupObject& stored = object.stored;
+    if (spec_.selection->partOf(stored.hl, stored.ll) < Selection::Part::itself) return;
     if (!spec_.destFileSpec || rpBuildOneFile(spec_, stored.hl, stored.ll, name).failed()) return;
     const fileSpec_t place = destinationSpec(spec_, name.hl, name.ll);
     const bool isItself = fmGetFullName(place) == spec_.srcFileSpec.fs.str() + stored.hl + stored.ll;
