@@ -49,7 +49,10 @@ FsWriters::FsWriters(const FileSpaceRecord& drive) {
 
 Rc fsNoteWriter(SessionObject& session, const FileSpaceRecord& drive) {
     constexpr std::size_t most = 8;
-    if (!fsIsOwnDrive(drive.fsName) || !sessTestFuncMap(session, ServerFunction::macAddress)) return {};
+    // Who backs up for another node has its files, and none of his own.
+    if (session.attr.names.proxy || !fsIsOwnDrive(drive.fsName) ||
+        !sessTestFuncMap(session, ServerFunction::macAddress))
+        return {};
     std::u16string own = ownMark();
     const bool isLast = FsWriters(drive).isLast;
     std::vector<std::u16string_view> marks;

@@ -299,7 +299,8 @@ void Client::tellWriters(SessionObject& session) {
     }
     const SessionLock lock(session);
     ServerCorrTable fileSpaces;
-    if (fileSpaces.ctGetTable(session).failed()) return;  // the run meets that, too
+    if (session.attr.names.proxy || fileSpaces.ctGetTable(session).failed())
+        return;  // the run meets that, too
     auto* const computers = current<ComputersOfHome>();
     if (computers) computers->noteUse();
     const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);

@@ -464,7 +464,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         }
         if (line.command->operands.empty() && line.machine.empty() && !words.empty())
             line.problem = '"' + words.front() + "\" does not belong to this command.";
-        if (line.command->onlyReads && line.machine.empty()) line.machine = machineOfScript();
+        const bool isOfSet = line.command->words.ends_with("backupset") || line.options.has(u"BACKUPSETNAME");
+        if (line.command->onlyReads && line.machine.empty() && !isOfSet) line.machine = machineOfScript();
         return line;
     }
     line.problem = unknownCommand(words);
