@@ -224,8 +224,9 @@ ZAR_ENTRY std::int16_t piImgBeginQuery(const piImgQueryIn* in, piImgShortAnswer*
         conversation->next = 0;
         return services()->list(in->state, conversation, [](void* context, const PluginObject* object) {
             Answer answer{*object, object->fsName, object->hl, object->ll};
-            std::memcpy(&answer.facts, object->objectInfo,
-                        std::min<std::size_t>(object->objectInfoLength, sizeof answer.facts));
+            if (object->objectInfo)
+                std::memcpy(&answer.facts, object->objectInfo,
+                            std::min<std::size_t>(object->objectInfoLength, sizeof answer.facts));
             static_cast<Conversation*>(context)->answers.push_back(std::move(answer));
         });
     });

@@ -155,7 +155,7 @@ std::unique_ptr<HdwObject> pnew_HdwObject(Rc& rc, std::string_view traceFile, co
     question.put(0, std::uint32_t{0x70001});
     question.put(4, std::uint32_t{0x40001});
     traceFile = traceFile.substr(0, 6255);
-    std::memcpy(static_cast<char*>(question.data()) + 8, traceFile.data(), traceFile.size());
+    traceFile.copy(static_cast<char*>(question.data()) + 8, traceFile.size());
     question.put(6264, flags);
     question.put(6272, services);
     auto object = std::make_unique<HdwObject>();
