@@ -447,6 +447,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},
+    {Rank::rooms,    make<Holds<WatchedFileSystems, JournalWatch>>},
     {Rank::rooms,    make<Holds<CLocalPolicyManager, LocalSnapshots>>},
     {Rank::rooms,    make<Holds<SnapshotVolumeCheck, ShadowCopyCheck>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
@@ -40,7 +41,9 @@ std::u16string ClientCorrEntry::ctGetDriveName() const {
     return info.driveLetter ? std::u16string{info.driveLetter, u':'} : std::u16string();
 }
 
-Rc ClientCorrTable::fsFindDrive(std::uint16_t kinds) {
+Rc ClientCorrTable::fsFindDrive(std::uint16_t kinds, const std::u16string& server,
+                                const std::u16string& node) {
+    JournalWatch* const journal = server.empty() ? nullptr : current<JournalWatch>();
     FileSpaceEnum drives(kinds);
     fsStatInfo_t info;
     fileSpec_t spec;
@@ -49,7 +52,8 @@ Rc ClientCorrTable::fsFindDrive(std::uint16_t kinds) {
             ZAR_TRACE(TR_FS, "fsFindDrive(): '%s' passed over, rc = %d\n", spec.fs, rc);
             continue;
         }
-        static_cast<void>(ctAddItem(spec, info));
+        const ClientCorrEntryPtr entry = ctAddItem(spec, info);
+        if (journal && info.valid) entry->journaled = journal->watches(spec, server, node);
     }
     return {};
 }

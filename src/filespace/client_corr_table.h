@@ -50,13 +50,23 @@ struct ClientCorrEntry {
 };
 using ClientCorrEntryPtr = std::shared_ptr<ClientCorrEntry>;
 
+// Knows of which file systems changes are noted for the backups of a node at a server: the journal, above.
+class JournalWatch {
+public:
+    virtual ~JournalWatch() = default;
+    virtual bool watches(const fileSpec_t& fileSystem, const std::u16string& server,
+                         const std::u16string& node) = 0;
+};
+
 class ClientCorrTable {
 public:
     static constexpr std::uint16_t allKinds =
         fileSpaceKind::local | fileSpaceKind::remote | fileSpaceKind::removable | fileSpaceKind::dfs;
 
-    // Takes in the machine's file systems of these kinds. One that can't be examined is passed over.
-    Rc fsFindDrive(std::uint16_t kinds = allKinds);
+    // Takes in the machine's file systems of these kinds. One that can't be examined is passed over. With the
+    // names of a server and a node the entries tell whether they are watched for backups there.
+    Rc fsFindDrive(std::uint16_t kinds = allKinds, const std::u16string& server = {},
+                   const std::u16string& node = {});
 
     // The entry of the specification's file space, which is examined and added when it is
     // new. The specification refers to it from then on. rc::invalidFileSystem when it can't

@@ -38,6 +38,14 @@
 namespace zar {
 namespace {
 
+std::u16string folderOf(const fileSpec_t& spec) {
+    std::u16string path = fmGetRealPathName(spec);
+    while (path.ends_with(u'\\')) path.pop_back();
+    std::u16string folder = commonPathOf(path + u'\\');
+    while (folder.ends_with(u'\\')) folder.pop_back();
+    return folder;
+}
+
 // The journal's part in one request. Its transactions end on several threads.
 struct JournaledRequest {
     std::shared_ptr<JnlConnection> connection;
@@ -196,6 +204,14 @@ void JournalStep::join(BackupKinds& backups, RestoreKinds& restores) {
     backups.followers.push_back(this);
 }
 
+bool WatchedFileSystems::watches(const fileSpec_t& fileSystem, const std::u16string& server,
+                                 const std::u16string& node) {
+    const std::unique_ptr<JnlConnection> connection = JnlConnection::jnlSignon(patience());
+    JnlEventCode state = JnlEventCode::FSNotJournaled;
+    return connection && jnlContact(*connection, {server, node}, folderOf(fileSystem), true, state).ok() &&
+           state != JnlEventCode::FSNotJournaled;
+}
+
 Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     if (spec.opType != RequestType::incremental) return {};
     if (!coversFolder(spec)) return serverLoses(session), Rc();  // it may expire by other rules
@@ -204,10 +220,7 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     auto journal = std::make_shared<JournaledRequest>();
     journal->connection = JnlConnection::jnlSignon(patience());
     if (!journal->connection) return {};
-    std::u16string path = fmGetRealPathName(spec.fileSpec);
-    while (path.ends_with(u'\\')) path.pop_back();
-    journal->folder = commonPathOf(path + u'\\');
-    while (journal->folder.ends_with(u'\\')) journal->folder.pop_back();
+    journal->folder = folderOf(spec.fileSpec);
     journal->hl = spec.fileSpec.hl == u"\\" ? std::u16string() : spec.fileSpec.hl.str();
     const std::u16string rules = rulesDigest(spec.fileSpec, *session.options(), session);
     if (journal->folder.empty() || rules.empty()) return {};

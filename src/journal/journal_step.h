@@ -7,11 +7,19 @@
 #include <vector>
 
 #include "backup/backup_kind.h"
+#include "filespace/client_corr_table.h"
 
 namespace zar {
 
 class JnlConnection;
 struct RestoreKinds;
+
+// Asks the service.
+class WatchedFileSystems final : public JournalWatch {
+public:
+    bool watches(const fileSpec_t& fileSystem, const std::u16string& server,
+                 const std::u16string& node) override;
+};
 
 class JournalStep : public RequestStep, public ObjectFollower {
 public:

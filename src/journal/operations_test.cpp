@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include "base/text/format.h"
+#include "journal/journal_step.h"
 #include "journal/service.h"
+#include "object/file_names.h"
 #include "platform/test_machine.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -31,6 +33,11 @@ TEST(JournalOperations, areAnsweredByTheService) {
     EXPECT_TRUE(JnlUnlock(*session, u"C:").ok());
     session->jnlShortPing();
     EXPECT_TRUE(session->jnlPing()) << "it goes on";
+
+    JnlEventCode state{};
+    ASSERT_TRUE(jnlContact(*session, {u"SERVER", u"NODE"}, u"C:", true, state).ok());
+    EXPECT_EQ(WatchedFileSystems().watches(fmNewFileSpec("C:", "", ""), u"SERVER", u"NODE"),
+              state != JnlEventCode::FSNotJournaled);
 }
 
 }  // namespace
