@@ -123,12 +123,15 @@ Rc ComponentWalk::walkComponent() {
 }
 
 void ComponentWalk::markFormer(const std::vector<VssFiledesc>& list, bool isSame) {
-    for (const VssFiledesc& files : list)
-        if (fileSpec_t place; placeOf(files, place).ok()) {
+    for (const VssFiledesc& files : list) {
+        // A pattern means only some of its folder.
+        const bool isWhole = files.recursive || files.isOneFile();
+        if (fileSpec_t place; (isSame || isWhole) && placeOf(files, place).ok()) {
             const std::u16string key = groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view());
             for (auto& [name, former] : former_)
                 if (isWithin(name, key)) former.isSame = isSame;
         }
+    }
 }
 
 Rc ComponentWalk::walkFiles(const std::vector<VssFiledesc>& list) {
