@@ -19,19 +19,6 @@ namespace {
 constexpr std::uint16_t keySize = 110, recordSize = 112;
 constexpr std::size_t controlSize = 50;
 
-struct Record {
-    std::uint64_t sequence = 0, addTime = 0;
-    std::uint32_t chunkSize = 0;
-    Sha1Value digest{};
-    WideText<32> storagePool;
-
-    void fields(auto&& field) { field(sequence, addTime, chunkSize, digest, storagePool, Gap<8>{}); }
-};
-
-std::u16string keyOf(std::u16string_view storagePool, const ChunkId& chunk) {
-    return formatText(u"%s::%u::%s", pkHexFormat(chunk.digest, HexMode::digits), chunk.size, storagePool);
-}
-
 bool isPlainName(std::u16string_view name) {
     return name.find_first_of(u"\\/:") == name.npos && name.find(u"..") == name.npos;
 }
@@ -105,6 +92,10 @@ void DedupDB::Close() {
         ZAR_TRACE(TR_DEDUPDB, "DedupDB::Close(): rc %d\n", rc);
 }
 
+std::u16string DedupDB::keyOf(std::u16string_view storagePool, const ChunkId& chunk) {
+    return formatText(u"%s::%u::%s", pkHexFormat(chunk.digest, HexMode::digits), chunk.size, storagePool);
+}
+
 bool DedupDB::QueryEntry(std::u16string_view storagePool, const ChunkId& chunk) {
     const InstrInterval timed(InstrCategory::queryDedupCache);
     const InstrInterval asApi(InstrCategory::apiQueryDedupCache);
@@ -130,6 +121,23 @@ Rc DedupDB::SetEntry(std::u16string_view storagePool, const ChunkId& chunk) {
     return database_.dbPut(key, record);
 }
 
+Rc DedupDB::GetEntry(std::u16string_view key, Record& record) {
+    const Rc rc = database_.dbGet(key, record);
+    ZAR_TRACE(TR_DEDUPDB, "DedupDB::GetEntry(): '%s', rc %d\n", key, rc);
+    return rc;
+}
+
+Rc DedupDB::DeleteEntry(std::u16string_view key) {
+    return database_.dbDelEntry(key);
+}
+
+Rc DedupDB::Iterate(const Callback& callback) {
+    return database_.dbQuery([&](std::u16string_view key, ByteView bytes) {
+        Record record;
+        return readRecord(bytes, record) ? callback(key, record) : rc::dbCorrupt;
+    });
+}
+
 Rc DedupDB::Reset() {
     const std::lock_guard lock(mutex_);
     return begin();
@@ -149,9 +157,7 @@ Rc DedupDB::GetAttributes(Attributes& attributes) {
                   .maxSize = control_.MaxDBSize,
                   .created = control_.created,
                   .reset = control_.reset};
-    return database_.dbQuery([&](std::u16string_view, ByteView bytes) {
-        Record record;
-        if (!readRecord(bytes, record)) return rc::dbCorrupt;
+    return Iterate([&](std::u16string_view, const Record& record) {
         ++attributes.entries;
         attributes.chunkBytes += record.chunkSize;
         return rc::success;
@@ -172,9 +178,7 @@ Rc DedupDB::Dump(std::u16string_view path) {
         unsigned{control_.KeyLength}, unsigned{control_.RecordLength}, dateToString(control_.created),
         dateToString(control_.reset), dateToString(control_.lastAccess), control_.uiVersion,
         control_.ulNextItem);
-    const Rc rc = database_.dbQuery([&](std::u16string_view key, ByteView bytes) {
-        Record record;
-        if (!readRecord(bytes, record)) return rc::dbCorrupt;
+    const Rc rc = Iterate([&](std::u16string_view key, const Record& record) {
         text +=
             formatNarrow("Key %s  Sequence %llu  StoragePoolName %s  ChunkSize %u  Add Time %s  Sha1Hex %s\n",
                          key, record.sequence, record.storagePool.text, record.chunkSize,

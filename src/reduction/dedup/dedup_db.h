@@ -4,8 +4,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <string_view>
 
 #include "base/rc.h"
@@ -34,6 +36,23 @@ public:
     bool QueryEntry(std::u16string_view storagePool, const ChunkId& chunk);
     // A database that can't take it begins anew.
     Rc SetEntry(std::u16string_view storagePool, const ChunkId& chunk);
+    struct Record {
+        std::uint64_t sequence = 0, addTime = 0;  // in seconds since 1970
+        std::uint32_t chunkSize = 0;
+        Sha1Value digest{};
+        WideText<32> storagePool;
+
+        void fields(auto&& field) { field(sequence, addTime, chunkSize, digest, storagePool, Gap<8>{}); }
+    };
+    static std::u16string keyOf(std::u16string_view storagePool, const ChunkId& chunk);
+    // rc::notFound without one.
+    Rc GetEntry(std::u16string_view key, Record& record);
+    // A key that is not there counts as deleted.
+    Rc DeleteEntry(std::u16string_view key);
+    // All of them in the order of their keys. rc::finished from the callback ends it without an error, any
+    // other failure with that.
+    using Callback = std::function<Rc(std::u16string_view key, const Record& record)>;
+    Rc Iterate(const Callback& callback);
     // After the server has refused a chunk that stands here.
     Rc Reset();
     struct Attributes {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <random>
 #include <set>
 #include <thread>
@@ -194,6 +195,29 @@ TEST_F(DedupTest, itsDatabaseBeginsAnewWhenItIsFullAndLeadsNowhereElse) {
     EXPECT_EQ(database->CheckDbSize(), Rc());
     EXPECT_FALSE(database->QueryEntry(u"DISK", chunk(1)));
     EXPECT_EQ(DedupDB().Initialize(u"C:\\cache", u"..\\etc", u"A", 0), rc::invalidParameter);
+}
+
+TEST_F(DedupTest, itsDatabaseTellsAndForgetsSingleEntries) {
+    const auto database = open();
+    ASSERT_EQ(database->SetEntry(u"DISK", chunk(1)), Rc());
+    ASSERT_EQ(database->SetEntry(u"TAPE", chunk(2)), Rc());
+    std::map<std::u16string, std::u16string> pools;
+    const auto note = [&](std::u16string_view key, const DedupDB::Record& record) {
+        pools[std::u16string(key)] = record.storagePool.text;
+        return Rc();
+    };
+    EXPECT_EQ(database->Iterate(note), Rc());
+    const std::u16string first = DedupDB::keyOf(u"DISK", chunk(1)),
+                         second = DedupDB::keyOf(u"TAPE", chunk(2));
+    EXPECT_EQ(pools, (std::map<std::u16string, std::u16string>{{first, u"DISK"}, {second, u"TAPE"}}));
+
+    DedupDB::Record record;
+    EXPECT_EQ(database->GetEntry(second, record), Rc());
+    EXPECT_EQ(record.digest, chunk(2).digest);
+    EXPECT_EQ(record.chunkSize, chunk(2).size);
+    EXPECT_EQ(database->DeleteEntry(second), Rc());
+    EXPECT_EQ(database->GetEntry(second, record), rc::notFound);
+    EXPECT_TRUE(database->QueryEntry(u"DISK", chunk(1)));
 }
 
 }  // namespace
