@@ -16,6 +16,8 @@
 #include "system/paths/file_space_list.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
+#include "verbs/codes.h"
+#include "verbs/tables_of_contents.h"
 
 namespace zar {
 namespace {
@@ -123,6 +125,13 @@ std::uint32_t ServerCorrTable::ctGetObjSetId() const {
     return objSetId_;
 }
 
+void ServerCorrTable::ctSetBackupSetName(std::u16string_view name, std::uint8_t dataType) {
+    const std::lock_guard lock(mutex_);
+    backupSetName_ = name;
+    objectSetDataType_ = dataType;
+    objSetId_ = 0;
+}
+
 void ServerCorrTable::ctSetVolumes(SetVolumes volumes) {
     const std::lock_guard lock(mutex_);
     volumes_ = std::move(volumes);
@@ -133,8 +142,37 @@ std::optional<SetVolumes> ServerCorrTable::ctGetVolumes() const {
     return volumes_;
 }
 
+// A set without such a table is asked like a node.
+Rc ServerCorrTable::LoadToc(SessionObject& session) {
+    std::u16string name;
+    std::uint8_t dataType = 0;
+    {
+        const std::lock_guard lock(mutex_);
+        if (backupSetName_.empty() || objSetId_ != 0) return {};
+        name = backupSetName_;
+        dataType = objectSetDataType_;
+    }
+    SetVolumes volumes;
+    std::vector<ObjectSet> sets;
+    const SetQuery query{.node = nodeName_, .name = name, .dataType = dataType};
+    if (const Rc rc = hlQryBackupSet(session, query, volumes, sets); rc.failed())
+        return rc == Rc(abortReason::noMatch) ? rc::notInSet : rc;
+    const auto set =
+        std::ranges::find_if(sets, [&](const ObjectSet& one) { return StriCmp(one.name, name) == 0; });
+    if (set == sets.end()) return rc::notInSet;
+    if (!set->hasToc) return {};
+    std::uint32_t token = 0;
+    const Rc rc = loadTables(session, {&set->objId, 1}, token);
+    if (rc.ok()) ctSetObjSetId(token);
+    return rc;
+}
+
 Rc ServerCorrTable::ctGetTable(SessionObject& session) {
     const SessionLock conversation(session);
+    if (const Rc rc = LoadToc(session); rc.failed()) {
+        ctClearTable();
+        return rc;
+    }
     std::u16string node;
     FileSpaceQuery query;
     bool caseSensitive = false;

@@ -76,6 +76,8 @@ public:
     // The token of a backup set's table of contents: its file spaces, in place of the node's. 0 none.
     void ctSetObjSetId(std::uint32_t id);
     std::uint32_t ctGetObjSetId() const;
+    // A set that the server keeps, perhaps for another one: its table of contents is loaded then.
+    void ctSetBackupSetName(std::u16string_view name, std::uint8_t dataType = 0);
     // Those of a backup set that lies on these volumes. The session is one that reads sets.
     void ctSetVolumes(SetVolumes volumes);
     std::optional<SetVolumes> ctGetVolumes() const;
@@ -101,11 +103,14 @@ public:
 
 private:
     ServerCorrEntryPtr find(auto wanted) const;
+    Rc LoadToc(SessionObject& session);
 
     mutable std::mutex mutex_;  // guards all that follows
     std::u16string nodeName_;
     bool caseSensitive_ = false;
     std::uint32_t objSetId_ = 0;
+    std::u16string backupSetName_;
+    std::uint8_t objectSetDataType_ = 0;
     std::optional<SetVolumes> volumes_;
     std::vector<ServerCorrEntryPtr> entries_;
 };
