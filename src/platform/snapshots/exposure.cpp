@@ -84,7 +84,8 @@ DWORD exposeSet(const SetRecord& record, std::u16string_view at, std::u16string*
     int number = 0;
     for (const SnapshotPiece& piece : record.pieces()) {
         if (piece.maker.empty()) continue;
-        const std::u16string folder = pathMap().toWindows(piece.at) + (piece.at == "/" ? u"" : u"\\");
+        const std::u16string folder =
+            piece.at.empty() ? pathMap().toWindows("/") : pathMap().toWindows(piece.at) + u'\\';
         const DWORD error = exposeSnapshots(record, folder, placeOfSnapshot(at, ++number), missing);
         if (!error) continue;
         static_cast<void>(unexposeSnapshots(at));
