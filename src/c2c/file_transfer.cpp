@@ -242,10 +242,10 @@ static std::u16string pathOfOthers(std::string_view typed) {
     return path.find(u":\\") != 1 || goesUp(path) ? u"" : path;
 }
 
-// Links count as what they lead to.
+// Links count as what they lead to, and somebody else's lead nowhere.
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file) {
     const std::u16string path = pathOfOthers(typed);
-    const std::optional<std::u16string> real = realPathOf(path);
+    const std::optional<std::u16string> real = trustedPathOf(path);
     if (!real) return rc::accessDenied;
     file = *real;
     if (path.ends_with(u'\\') && !file.ends_with(u'\\')) file += u'\\';
@@ -255,7 +255,7 @@ Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16str
 Rc objectForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& object) {
     const std::u16string path = pathOfOthers(typed);
     const std::size_t name = path.rfind(u'\\') + 1;
-    const std::optional<std::u16string> folder = realPathOf(path.substr(0, name));
+    const std::optional<std::u16string> folder = trustedPathOf(path.substr(0, name));
     if (!folder) return rc::accessDenied;
     object = *folder;
     if (!object.ends_with(u'\\')) object += u'\\';

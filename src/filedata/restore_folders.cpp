@@ -1,5 +1,6 @@
 #include "filedata/restore_folders.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <functional>
@@ -274,7 +275,10 @@ Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
 }
 
 bool RestoreFolders::opens(const Folder& above) const {
-    return isFromClosed_ && !othersAround(above.number()).areKeptOut;
+    const auto isInsider = [&](uid_t who) {
+        return isTrusted(who) || std::ranges::find(insiders_, who) != insiders_.end();
+    };
+    return isFromClosed_ && std::ranges::none_of(othersAround(above.number()).keepers, isInsider);
 }
 
 bool RestoreFolders::opens(View name, const Folder& above) const {

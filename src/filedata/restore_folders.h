@@ -18,6 +18,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "base/rc.h"
 #include "filedata/directory_creation.h"
@@ -63,7 +64,11 @@ public:
 
     // What comes lay behind a closed folder: one that is made for it is closed, too, and in another one the
     // objects themselves are.
-    void keepClosed() { isFromClosed_ = true; }
+    // Where one of the `insiders` keeps all others out, nobody gets to it who could not before.
+    void keepClosed(std::vector<std::uint32_t> insiders) {
+        isFromClosed_ = true;
+        insiders_ = std::move(insiders);
+    }
     bool opens(std::u16string_view name, const Folder& above) const;  // to who could not get there
 
     // Who asks for it goes through links below, too, but not to where other objects of this restore belong.
@@ -95,6 +100,7 @@ private:
     bool isOfOtherPath(std::u16string_view path, const Folder::Identity& folder);
 
     const std::u16string destination_, top_;
+    std::vector<std::uint32_t> insiders_;
     bool isPrivate_ = false, isFromClosed_ = false, followsLinks_ = false, keepsLinks_ = false;
     std::mutex mutex_;
     std::unordered_map<std::u16string, FolderPtr> open_;     // that were written to lately

@@ -80,14 +80,17 @@ ObjectsFrom sourceOf(const restoreSpec& spec) {
 
 // Whoever could not get to the objects shall not by way of their new place. A folder that is gone may have
 // been closed.
-bool liesBehindClosed(const restoreSpec& spec) {
+bool liesBehindClosed(const restoreSpec& spec, std::vector<std::uint32_t>& owners) {
     fileSpec_t named = spec.srcFileSpec;
     named.hl = spec.selection->top();
     const std::u16string top = fmGetPathName(named);
     DWORD error = 0;
     FolderPtr folder = Folder::open(top + u'\\', Folder::Links::follow, error);
     if (!folder) folder = Folder::open(top.substr(0, top.rfind(u'\\') + 1), Folder::Links::follow, error);
-    return !folder || othersAround(folder->number()).areKeptOut;
+    if (!folder) return true;
+    OthersAround around = othersAround(folder->number());
+    owners = std::move(around.owners);
+    return around.areKeptOut;
 }
 
 // What comes to another place is new there.
@@ -108,8 +111,9 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     spec.fileRun = runFor(spec);
     spec.fileRun->source = sourceOf(spec);
-    if (spec.destFileSpec && spec.fileRun->source.isThisComputer && liesBehindClosed(spec))
-        spec.fileRun->folders.keepClosed();
+    std::vector<std::uint32_t> owners;
+    if (spec.destFileSpec && spec.fileRun->source.isThisComputer && liesBehindClosed(spec, owners))
+        spec.fileRun->folders.keepClosed(std::move(owners));
     const Replace mode = restObj.shared.globalData->replaceMode;
     if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;

@@ -6,12 +6,17 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/files/descriptor.h"
 #include "platform/files/folder.h"
 #include "platform/files/object_ref.h"
 #include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
+#include "platform/names/path_map.h"
+#include "platform/text/parts.h"
 
 using namespace zar;
 
@@ -102,6 +107,31 @@ std::optional<std::u16string> realPathOf(std::u16string_view path) {
 
 std::u16string followLinks(std::u16string_view path) {
     return realPathOf(path).value_or(std::u16string(path));
+}
+
+// Fences of others who are at work don't matter: it is only looked.
+std::optional<std::u16string> trustedPathOf(std::u16string_view path) {
+    const Volume* const volume = path.size() > 1 && path[1] == u':' ? pathMap().drive(path[0]) : nullptr;
+    if (!volume) return std::nullopt;
+    std::vector<std::string> names;
+    for (const std::u16string_view name : namesOfPath(path.substr(2), u'\\'))
+        if (!appendLinuxName(names.emplace_back(), name)) return std::nullopt;
+    std::string missing;
+    for (;; names.pop_back()) {
+        std::string way = volume->directory;
+        for (const std::string& name : names) way += '/' + name;
+        const LinuxPath there(way.empty() ? "/" : way, Folder::Links::trusted);
+        if (!there.error()) {
+            const std::string folder = ObjectRef(there.folder(), true).currentPath(), name = there.name();
+            std::u16string found =
+                folder.empty() ? u""
+                               : pathMap().toWindows(folder + (name == "." ? "" : '/' + name) + missing);
+            return found.empty() ? std::nullopt : std::optional(std::move(found));
+        }
+        const bool isMissing = there.error() == ERROR_FILE_NOT_FOUND || there.error() == ERROR_PATH_NOT_FOUND;
+        if (!isMissing || names.empty()) return std::nullopt;
+        missing.insert(0, '/' + names.back());
+    }
 }
 
 // Inside a fence none does, whoever has made it.

@@ -32,6 +32,8 @@ bool leadsOut(std::u16string_view base, std::u16string_view link);
 std::optional<std::u16string> realPathOf(std::u16string_view path);
 // The same for whom it does not matter.
 std::u16string followLinks(std::u16string_view path);
+// Where it leads by way of trusted links, as far as it is there. Nothing when another link is on the way.
+std::optional<std::u16string> trustedPathOf(std::u16string_view path);
 // For what will be changed there: a path that links of others lead to stays as it is, and so does one that
 // is missing.
 std::u16string followTrustedLinks(std::u16string_view path);

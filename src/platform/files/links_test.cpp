@@ -197,5 +197,28 @@ TEST(SymbolicLinks, giveNoOtherNamesInsideAFence) {
     EXPECT_EQ(fileToReplace(u"C:\\open\\link\\file"), u"C:\\open\\link\\file");
 }
 
+TEST(SymbolicLinks, leadWhereTheirMakerIsTrusted) {
+    TestMachine machine;
+    machine.write("real/sub/file", "");
+    std::filesystem::create_directory_symlink("real", machine.linuxPath("own"));
+    std::filesystem::create_directory_symlink("real", machine.linuxPath("others"));
+    const auto expect = [](const char16_t* typed, std::optional<std::u16string> place) {
+        EXPECT_EQ(trustedPathOf(typed), place) << toUtf8(typed);
+    };
+    expect(u"C:\\own\\sub\\file", u"C:\\real\\sub\\file");
+    expect(u"C:\\own", u"C:\\real");
+    expect(u"C:\\own\\gone\\file", u"C:\\real\\gone\\file");
+    expect(u"C:\\", u"C:\\");
+    const Fences atWork({"/"});
+    DWORD error = 0;
+    const FolderPtr open = Folder::open(u"C:\\real\\sub", Folder::Links::refuse, error);
+    ASSERT_TRUE(open) << error;
+    EXPECT_EQ(LinuxPath(open->nameOf(u"file")).error(), 0u);
+    expect(u"C:\\own\\sub", u"C:\\real\\sub");
+    if (lchown(machine.linuxPath("others").c_str(), 1234, 1234) != 0) return;
+    expect(u"C:\\others\\sub", std::nullopt);
+    EXPECT_NE(LinuxPath(u"C:\\others\\sub\\file").error(), 0u);
+}
+
 }  // namespace
 }  // namespace zar

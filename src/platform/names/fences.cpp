@@ -88,6 +88,13 @@ static bool mayLead(const Descriptor& folder, const Descriptor& link) {
     return OthersLinksLead::stands() || isTrustedLink(folder, link);
 }
 
+// Nearly always there is no link, and the kernel finds that out at once.
+static Descriptor openByTrustedLinks(int from, const std::string& path, std::uint64_t resolve) {
+    Descriptor folder = openGuarded(from, path, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS | resolve);
+    if (folder.open() || errno == ENOENT || errno == EACCES) return folder;
+    return openFolderByLinks(from, path, mayLead, resolve);
+}
+
 Descriptor folderAround(std::string_view path, Folder::Links links, std::string& name) {
     std::string rest(path);
     Descriptor at;  // where the rest begins; the current one when it is not open
@@ -105,10 +112,7 @@ Descriptor folderAround(std::string_view path, Folder::Links links, std::string&
         std::string above = isItself ? rest : rest.substr(0, begin);
         if (above.empty()) above = ".";
         const int from = at.open() ? at.number() : AT_FDCWD;
-        // Nearly always there is no link, and the kernel finds that out at once.
-        Descriptor folder = openGuarded(from, above, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
-        if (!folder.open() && errno != ENOENT && errno != EACCES)
-            folder = openFolderByLinks(from, above, mayLead);
+        Descriptor folder = openByTrustedLinks(from, above, 0);
         if (!folder.open() || links == Folder::Links::refuse) return folder;
 
         const Descriptor last(openat(folder.number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
@@ -181,7 +185,7 @@ std::optional<Descriptor> folderInFence(std::string_view path, std::string& name
     const std::size_t slash = path.rfind('/');
     const std::string folder(slash == path.npos ? "." : path.substr(0, slash));
     name = path.empty() ? "." : path.substr(slash + 1);
-    return openGuarded(fence->top.number(), folder, O_PATH | O_DIRECTORY, RESOLVE_BENEATH);
+    return openByTrustedLinks(fence->top.number(), folder, RESOLVE_BENEATH);
 }
 
 }  // namespace zar

@@ -1,6 +1,7 @@
 // Folders that others may reach through this process, while somebody who lives on this machine may
 // change what is in them at any moment. As long as a fence stands, every name below such a folder is
-// looked up from the folder itself: a link that leads out of it is an error, whenever it was put there.
+// looked up from the folder itself: a link that leads out of it, or isn't trusted, is an error, whenever it
+// was put there.
 //
 //     const Fences stand({"/srv/exchange"});
 //     writeForAnother(u"C:\\srv\\exchange\\letters\\may");

@@ -156,8 +156,8 @@ Descriptor openNameByName(int from, const std::string& path, int flags, std::uin
     return Way(from, resolve).open(path, flags);
 }
 
-Descriptor openFolderByLinks(int from, const std::string& path, MayLead* mayLead) {
-    return Way(from, 0, mayLead).open(path, O_PATH | O_DIRECTORY | O_CLOEXEC);
+Descriptor openFolderByLinks(int from, const std::string& path, MayLead* mayLead, std::uint64_t resolve) {
+    return Way(from, resolve, mayLead).open(path, O_PATH | O_DIRECTORY | O_CLOEXEC);
 }
 
 Descriptor openGuarded(int from, const std::string& path, int flags, std::uint64_t resolve) {

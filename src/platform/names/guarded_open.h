@@ -26,6 +26,6 @@ Descriptor openNameByName(int from, const std::string& path, int flags, std::uin
 
 // The folder of this path, by way of links that may lead there. EXDEV: another one is on the way.
 using MayLead = bool(const Descriptor& folder, const Descriptor& link);
-Descriptor openFolderByLinks(int from, const std::string& path, MayLead* mayLead);
+Descriptor openFolderByLinks(int from, const std::string& path, MayLead* mayLead, std::uint64_t resolve = 0);
 
 }  // namespace zar

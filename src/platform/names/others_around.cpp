@@ -5,43 +5,58 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 #include <fstream>
+#include <functional>
+#include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "platform/names/fences.h"
+#include "platform/text/digits.h"
+#include "platform/text/parts.h"
 
 namespace zar {
 
-// Whether this computer's own files tell that nobody else is in a group. Debian has one for /usr/local.
-static bool isOfTrustedAlone(gid_t group) {
-    const std::string id = std::to_string(group);
-    std::ifstream groups("/etc/group"), users("/etc/passwd");
+// Whether this computer's own files tell that nobody is in a group but who is trusted and the owner of what
+// it may change. Debian has one for /usr/local. One with the owner's number need not stand there: directories
+// of networks give everybody his own.
+static bool isOfOwnerAlone(gid_t group, uid_t owner) {
+    std::ifstream users("/etc/passwd"), groups("/etc/group");
     std::string name, word, user, number, rest;
+    std::set<std::string, std::less<>> insiders;
     const auto next = [](std::ifstream& file, std::string& field) -> bool {
         return static_cast<bool>(std::getline(file, field, ':'));
     };
-    bool isKnown = false;
+    while (next(users, name) && next(users, word) && next(users, user) && next(users, number) &&
+           std::getline(users, rest)) {
+        const uid_t who = leadingNumber<uid_t>(user);
+        if (who == owner || isTrusted(who))
+            insiders.insert(name);
+        else if (number == std::to_string(group))
+            return false;
+    }
+    bool isKnown = group == owner;
     while (next(groups, name) && next(groups, word) && next(groups, number) && std::getline(groups, rest)) {
-        if (number != id) continue;
-        if (!rest.empty()) return false;
+        if (number != std::to_string(group)) continue;
+        for (std::string_view members = rest; !members.empty();)
+            if (!insiders.contains(takePart(members, ','))) return false;
         isKnown = true;
     }
-    while (next(users, name) && next(users, word) && next(users, user) && next(users, number) &&
-           std::getline(users, rest))
-        if (number == id && !isTrusted(static_cast<uid_t>(std::strtoul(user.c_str(), nullptr, 10))))
-            return false;
     return isKnown;
 }
 
-bool othersMayWrite(int folder, const struct stat& facts) {
-    if (facts.st_mode & S_IWOTH) return true;
-    if (!(facts.st_mode & S_IWGRP)) return false;
+static bool othersMay(int folder, const struct stat& facts, mode_t right) {
+    if (facts.st_mode & right & S_IRWXO) return true;
+    if (!(facts.st_mode & right & S_IRWXG)) return false;
     // With an access list these are the rights of all whom it names.
     const std::string itself = "/proc/self/fd/" + std::to_string(folder);
     if (getxattr(itself.c_str(), "system.posix_acl_access", nullptr, 0) > 0) return true;
-    return facts.st_gid != 0 && facts.st_gid != facts.st_uid && !isOfTrustedAlone(facts.st_gid);
+    return facts.st_gid != 0 && !isOfOwnerAlone(facts.st_gid, facts.st_uid);
+}
+
+bool othersMayWrite(int folder, const struct stat& facts) {
+    return othersMay(folder, facts, S_IWGRP | S_IWOTH);
 }
 
 bool goUp(int folder, const std::function<bool(int folder, const struct stat& facts)>& visit) {
@@ -71,6 +86,7 @@ OthersAround othersAround(int folder) {
         others.mayWrite |= !keepsOthers && othersMayWrite(directory, facts);
         const bool isClosed = !(facts.st_mode & S_IXOTH);
         others.areKeptOut |= isClosed;
+        if (isClosed && !othersMay(directory, facts, S_IXGRP)) others.keepers.push_back(facts.st_uid);
         if (isClosed && isTrusted(facts.st_uid)) others.mayEnter = false;
         isAbove = true;
         return true;

@@ -19,6 +19,7 @@ struct OthersAround {
     bool mayWrite = false;      // who owns none of them, too, may put something there, or in a folder's place
     bool mayEnter = true;       // nobody who is trusted keeps them out
     bool areKeptOut = false;    // somebody does
+    std::vector<uid_t> keepers;  // who let nobody in but themselves
 
     // Whether somebody who isn't trusted could have put there what is there.
     bool mayExchange() const;

@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
 #include <string>
 
 #include "platform/files/folder.h"
@@ -48,6 +51,33 @@ TEST(OthersAround, areWhoMayExchangeAFolderOrWhatIsAboveIt) {
         EXPECT_EQ(around(inner).mayExchange(), c.mayExchange) << c.what;
         EXPECT_EQ(LinuxPath(inner + "/link/hosts", Folder::Links::trusted).error() == 0, c.leads) << c.what;
     }
+}
+
+// A group may have anybody's number: its members count.
+TEST(OthersAround, areTheMembersOfAGroup) {
+    std::ifstream groups("/etc/group"), users("/etc/passwd");
+    std::map<std::string, uid_t> known;
+    for (std::string line; std::getline(users, line);) {
+        std::istringstream fields(line);
+        std::string name, word, number;
+        std::getline(std::getline(std::getline(fields, name, ':'), word, ':'), number, ':');
+        known[name] = static_cast<uid_t>(std::stoul(number));
+    }
+    for (std::string line; std::getline(groups, line);) {
+        std::istringstream fields(line);
+        std::string name, word, number, member;
+        std::getline(std::getline(std::getline(fields, name, ':'), word, ':'), number, ':');
+        std::getline(fields, member, ',');
+        const auto user = known.find(member);
+        if (user == known.end() || user->second == 0 || user->second == geteuid() || number == "0") continue;
+        struct stat facts {};
+        facts.st_mode = S_IFDIR | 0775;
+        facts.st_uid = facts.st_gid = static_cast<gid_t>(std::stoul(number));
+        if (facts.st_uid == user->second) continue;
+        EXPECT_TRUE(othersMayWrite(-1, facts)) << line;
+        return;
+    }
+    GTEST_SKIP() << "no group here has a member";
 }
 
 }  // namespace

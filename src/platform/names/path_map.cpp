@@ -327,7 +327,9 @@ LinuxPath::LinuxPath(std::u16string_view path, Folder::Links links) {
         }
     }
     std::string name;
-    if (std::optional<Descriptor> folder = folderInFence(view(), name)) {
+    std::optional<Descriptor> folder;
+    if (!held_) folder = folderInFence(view(), name);  // what is open was found within it
+    if (folder) {
         const bool isMissing = errno == ENOENT || errno == ENOTDIR;
         if (folder->open())
             hold(*std::move(folder), name);
