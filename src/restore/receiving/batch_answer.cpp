@@ -73,9 +73,8 @@ Rc BatchAnswer::begin(const VerbView& verb, NextObject& next) {
 
 // Of the object that is due, for a server that does not name it; 0 when there is none.
 std::uint64_t BatchAnswer::nextId() const {
-    for (std::size_t i = 0; i < batch_.size(); ++i)
-        if (const restListEntry* const each = batch_[(next_ + i) % batch_.size()]; !each->ignore)
-            return each->versId;
+    for (std::size_t i = next_; i < batch_.size(); ++i)
+        if (!batch_[i]->ignore) return batch_[i]->versId;
     return 0;
 }
 
