@@ -4,8 +4,8 @@
 //     PC1\SystemState\NULL\System State\SystemState
 //         \KRV\FULL\00000000000000\TOP\SYSTEMSTATE                         \SYSTEM STATE\0\SYSTEMSTATE
 //         \KRV\FULL\00000000000000\TOP\SYSTEMSTATE\BOOTABLE                \BOOTABLE\0\BOOTABLE
-//         \KRV\FULL\00000000000000\TOP\SYSTEMSTATE\BOOTABLE\SYSTEM FILES   \SYSTEM FILES\1\SYSTEM WRITER its
-//         files
+//         \KRV\FULL\00000000000000\TOP\SYSTEMSTATE\BOOTABLE\SYSTEM FILES   \SYSTEM FILES\1\SYSTEM WRITER
+//             its files
 //
 // In older backups the objects lie directly below the uppermost group: "\TOP\SYSTEMSTATE\SYSFILES \SYSFILES".
 #pragma once

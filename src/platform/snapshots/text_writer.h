@@ -15,9 +15,8 @@
 //     files     /srv/shop/stock             files or folders, as many lines as there are; in a folder also
 //                                           a pattern: /srv/shop/logs/*.log
 //     without   /srv/shop/stock/lock        files that are worth nothing in a backup, or a pattern
-//     since     /srv/shop/stock/logs        of the files those that an incremental backup reads; the others
-//     stay
-//                                           as the backup before has them
+//     since     /srv/shop/stock/logs        of the files those that an incremental backup reads; the
+//                                           others stay as the backup before has them
 //     differs   /srv/shop/stock/logs        the same for a differential one
 //     touched   /srv/shop/stock/state       files and folders that its program changes whenever it tries to
 //                                           start: who has worked with the others has changed more

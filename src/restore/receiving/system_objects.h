@@ -1,9 +1,9 @@
 // Components of writers, and objects of the system state, that come out of a backup set. Their groups are
 // announced before their files: the writers are asked before the first file is written, and hear of the end.
 //
-//     list.addVssObject(restObj, {.fs = fs, .hl = hl, .ll = ll, .leader = id}, spec);    for each group
-//     list.startVssRequest(restObj, fs);                                                 before its first
-//     file list.finishObjects(restObj, rc);
+//     list.addVssObject(restObj, {.fs = fs, .hl = hl, .ll = ll, .leader = id});    for each group
+//     list.startVssRequest(fs);                                                    before its first file
+//     list.finishObjects(rc);
 #pragma once
 
 #include <cstdint>
