@@ -544,8 +544,9 @@ private:
         return S_OK;
     }
     Restored* findRestored(const GUID& writerId, std::u16string_view path, std::u16string_view name) {
-        const auto one = std::ranges::find(restored_, find(writerId, path, name), &Restored::component);
-        return one == restored_.end() ? nullptr : &*one;
+        const XmlElement* const component = find(writerId, path, name);
+        const auto one = std::ranges::find(restored_, component, &Restored::component);
+        return !component || one == restored_.end() ? nullptr : &*one;  // those of others have none
     }
 
     HRESULT begin(std::string_view kind) {
