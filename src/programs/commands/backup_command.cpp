@@ -574,8 +574,10 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
 static void tellOfNothingEnciphered(Console& console, SessionObject& session,
                                     const std::vector<std::u16string>& operands) {
     const Options options = optGetCurrentOptions();
-    const bool isOlder = options->setBy[static_cast<std::size_t>(OptionId::encryptionType)] != 0;
-    if (isOlder || mxTypedStatements(*options, IeMode::include, IeKind::encryption).empty() ||
+    // In the older form, and with keys that the server keeps, nothing tells what is enciphered.
+    const bool isUnknown = options->setBy[static_cast<std::size_t>(OptionId::encryptionType)] != 0 ||
+                           options->encryptKey == EncryptKey::generate;
+    if (isUnknown || mxTypedStatements(*options, IeMode::include, IeKind::encryption).empty() ||
         readablePart(*options, operands).empty())
         return;
     ServerCorrTable table;
