@@ -148,6 +148,14 @@ protected:
     TestMachine machine_;
 };
 
+struct KilledRestores : ComponentRestores {
+    void SetUp() override {
+#ifdef __SANITIZE_THREAD__
+        GTEST_SKIP() << "the thread sanitizer lets no process start threads after a fork";
+#endif
+    }
+};
+
 TEST_F(ComponentRestores, replaceAllOrNothing) {
     put("db/.zar-before-restore/rest", "of an older program");
     put("../machine/restores/0123456789abcdef.yrekzU", "of one that was killed before it began");
@@ -173,7 +181,7 @@ TEST_F(ComponentRestores, haveChangedNothingWhereNothingCanBeNoted) {
 }
 
 // Whatever it was just doing.
-TEST_F(ComponentRestores, endWholeWhereverTheyAreKilled) {
+TEST_F(KilledRestores, endWholeWhereverTheyAreKilled) {
     std::size_t old = 0, made = 0;
     bool ended = false;
     for (int change = 1; !ended; ++change) {
@@ -192,7 +200,7 @@ TEST_F(ComponentRestores, endWholeWhereverTheyAreKilled) {
 }
 
 // Somebody has found the new files good, and has worked with them for a week.
-TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
+TEST_F(KilledRestores, leaveWhatWasUsedSinceTheyWereKilled) {
     ASSERT_TRUE(isKilledWith({"db/one", "log"}, nullptr));
     putLater("db/two", "work of a week");
     EXPECT_TRUE(endKilledRestores().empty());
@@ -204,7 +212,7 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
 }
 
 // There it can't go beside the folder, where the next restore would have left it.
-TEST_F(ComponentRestores, keepWhatWasThereOnADiskOfItsOwn) {
+TEST_F(KilledRestores, keepWhatWasThereOnADiskOfItsOwn) {
     if (mount("none", at("db").c_str(), "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "no right to mount";
     put("db/one", "old");
     EXPECT_TRUE(isKilledWith({"db/one", "log"}, nullptr));
@@ -217,7 +225,7 @@ TEST_F(ComponentRestores, keepWhatWasThereOnADiskOfItsOwn) {
 }
 
 // Half a database may start, and lacks the rest.
-TEST_F(ComponentRestores, leaveNoHalfWhereNothingWas) {
+TEST_F(KilledRestores, leaveNoHalfWhereNothingWas) {
     fs::remove_all(at("db"));
     fs::remove(at("log"));
     ASSERT_TRUE(isKilledWith({"db/one"}, nullptr));
@@ -237,7 +245,7 @@ TEST_F(ComponentRestores, leaveNoHalfWhereNothingWas) {
 }
 
 // Somebody has moved them there since, and has not used them yet.
-TEST_F(ComponentRestores, takeAwayOnlyWhatTheyHaveBrought) {
+TEST_F(KilledRestores, takeAwayOnlyWhatTheyHaveBrought) {
     ASSERT_TRUE(isKilledWith({"db/one", "db/deep/two", "log"}, nullptr));
     putOlder("db/deep/moved", "mine");
     putOlder("moved", "mine");
@@ -257,7 +265,7 @@ TEST_F(ComponentRestores, takeAwayOnlyWhatTheyHaveBrought) {
 }
 
 // It would spoil any other database that comes beside it.
-TEST_F(ComponentRestores, leaveNoLogWithoutItsDatabase) {
+TEST_F(KilledRestores, leaveNoLogWithoutItsDatabase) {
     const std::string database = at("shop.db"), log = at("shop.db-wal");
     ASSERT_TRUE(isKilledWith({"shop.db-wal"}, nullptr, {{database, database, false}, {log, log, false}}));
     EXPECT_TRUE(fs::exists(log));
@@ -266,7 +274,7 @@ TEST_F(ComponentRestores, leaveNoLogWithoutItsDatabase) {
 }
 
 // What is written to a file that was taken away is lost.
-TEST_F(ComponentRestores, takeNoDatabaseAwayUnderAProgram) {
+TEST_F(KilledRestores, takeNoDatabaseAwayUnderAProgram) {
     ASSERT_TRUE(isKilledWith({"log"}, nullptr));
     const std::string text = std::string("SQLite format 3", 16) + "1234";
     putOlder("log", text);
@@ -278,7 +286,7 @@ TEST_F(ComponentRestores, takeNoDatabaseAwayUnderAProgram) {
 }
 
 // Such as one that starts by itself after a power cut.
-TEST_F(ComponentRestores, letNoProgramStartBeforeAllIsThere) {
+TEST_F(KilledRestores, letNoProgramStartBeforeAllIsThere) {
     if (geteuid() != 0) GTEST_SKIP() << "only root enters a closed folder";
     const auto rights = [&] { return fs::status(at("db")).permissions(); };
     const fs::perms then = rights();
@@ -298,7 +306,7 @@ TEST_F(ComponentRestores, letNoProgramStartBeforeAllIsThere) {
 }
 
 // With half of its files a program does not start, but notes that it has tried.
-TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
+TEST_F(KilledRestores, bringBackWhatWasThereAfterAStartThatFailed) {
     put("../machine/outside/shop", "writer Shop\ncomponent stock\nfiles " + at("db") + "\nfiles " +
                                        at("log") + "\nwithout " + at("db/note") + "\ntouched " +
                                        at("db/wal") + "\nstop rm '" + at("running") + "'\nstart touch '" +
@@ -316,7 +324,7 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
 
 // MariaDB writes to files that all tables share, also when it can't start. Whether there is work among that
 // nobody can tell.
-TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
+TEST_F(KilledRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
     put("db/ibdata1", "old");
     ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));
     putLater("db/ibdata1", "began to look at it");
@@ -350,7 +358,7 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
 }
 
 // Who owns the folder sees in the one name what the other will be.
-TEST_F(ComponentRestores, moveNothingByALinkOfTheOwners) {
+TEST_F(KilledRestores, moveNothingByALinkOfTheOwners) {
     put("db/ibdata1", "old");
     ASSERT_TRUE(fs::create_directory(at("elsewhere")));
     ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/mysql/db"}, nullptr));
@@ -363,7 +371,7 @@ TEST_F(ComponentRestores, moveNothingByALinkOfTheOwners) {
     EXPECT_TRUE(fs::is_empty(at("elsewhere")));
 }
 
-TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDbWithoutItsAccounts) {
+TEST_F(KilledRestores, bringBackWhatWasThereAfterAStartOfMariaDbWithoutItsAccounts) {
     const auto putOld = [&] {
         for (const std::string name : {"db/ibdata1", "db/#innodb_redo/1", "db/mysql/db", "log"})
             put(name, "old");
@@ -443,7 +451,7 @@ TEST_F(ComponentRestores, takeTurns) {
 }
 
 // It locks the folder itself.
-TEST_F(ComponentRestores, takeTurnsWithEarlierReleases) {
+TEST_F(KilledRestores, takeTurnsWithEarlierReleases) {
     int said[2];
     ASSERT_EQ(pipe(said), 0);
     const pid_t earlier = fork();
@@ -465,7 +473,7 @@ TEST_F(ComponentRestores, takeTurnsWithEarlierReleases) {
 }
 
 // The one that comes after a killed one starts what that has stopped.
-TEST_F(ComponentRestores, letProgramsGoOnThatAKilledOneStopped) {
+TEST_F(KilledRestores, letProgramsGoOnThatAKilledOneStopped) {
     const pid_t child = fork();
     if (child == 0) {
         ComponentRestore work(shop(), places());
@@ -486,10 +494,7 @@ TEST_F(ComponentRestores, letProgramsGoOnThatAKilledOneStopped) {
 }
 
 // What it had just called to stop a program does so without it.
-TEST_F(ComponentRestores, letAProgramGoOnThatIsStillBeingStopped) {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "the thread sanitizer lets no process start threads after a fork";
-#endif
+TEST_F(KilledRestores, letAProgramGoOnThatIsStillBeingStopped) {
     put("../machine/outside/shop",
         "writer Shop\ncomponent stock\nfiles " + at("db") + "\nstop cd '" + at("") +
             "'; touch stopping; until [ -e go ]; do sleep 0.01; done; rm running; touch stopped\nstart cd '" +
