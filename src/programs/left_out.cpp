@@ -179,11 +179,11 @@ void LeftOut::tellMounts(Console& console) const {
     if (!ofUsers.empty())
         console.say("Left out is what users have mounted for themselves: " + listed(ofUsers) + ".");
     if (waiting.empty()) return;
-    console.warn("Not backed up are these network file systems, or folders that a program shows: " +
-                 listed(waiting) +
-                 ". Each comes along from the day on which it is named once: zarc incremental " +
-                 forShell(waiting.front()) + "\nThis line in zar.opt leaves it out for good: " +
-                 statement(u"EXCLUDE.DIR", waiting.front()));
+    console.warn(
+        "Not backed up are these network file systems, or folders that a program shows: " + listed(waiting) +
+        ". Each comes along from the day on which it is named once: zarc incremental " +
+        forShell(waiting.front()) +
+        "\nThis line in zar.opt leaves it out for good: " + statement(u"EXCLUDE.DIR", waiting.front()));
 }
 
 void warnOfOtherStore(Console& console, const std::vector<std::u16string>& operands) {
