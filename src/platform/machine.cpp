@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "platform/errors.h"
+#include "platform/text/checksum.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -28,10 +29,9 @@ bool makeDirectories(const std::string& path) {
     }
 }
 
-std::u16string checksumOf(std::u16string_view text) {
+std::u16string lettersFor(std::u16string_view text) {
     constexpr std::size_t length = 6;
-    std::uint64_t hash = 0xCBF29CE484222325;  // FNV-1a
-    for (const char16_t c : text) hash = (hash ^ c) * 0x100000001B3;
+    std::uint64_t hash = checksumOf(text);
     std::u16string letters;
     for (hash ^= hash >> 32; letters.size() < length; hash >>= 5)
         letters += u"ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"[hash % 32];
@@ -47,7 +47,7 @@ std::u16string computerNameOf(std::u16string_view host) {
         if (isAsciiCapital(c) || isAsciiDigit(c) || c == u'-' || c == u'_') name += c;
     if (name == whole && name.size() <= longestComputerName) return name;
     if (name.empty()) name = u"LINUX";
-    const std::u16string end = u"-" + checksumOf(whole);
+    const std::u16string end = u"-" + lettersFor(whole);
     return name.substr(0, longestComputerName - end.size()) + end;
 }
 

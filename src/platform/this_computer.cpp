@@ -3,22 +3,20 @@
 #include <stdio.h>
 #include <unistd.h>
 
-#include <cstdint>
 #include <filesystem>
 #include <system_error>
 #include <vector>
 
 #include "platform/machine.h"
+#include "platform/text/checksum.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
 std::string markOf(std::string_view text) {
-    std::uint64_t hash = 0xCBF29CE484222325;  // FNV-1a
-    for (const char c : text) hash = (hash ^ static_cast<BYTE>(c)) * 0x100000001B3;
     char mark[17];
-    snprintf(mark, sizeof mark, "%016llx", static_cast<unsigned long long>(hash));
+    snprintf(mark, sizeof mark, "%016llx", static_cast<unsigned long long>(checksumOf(text)));
     return mark;
 }
 

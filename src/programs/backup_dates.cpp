@@ -11,6 +11,7 @@
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "programs/known_stores.h"
+#include "programs/shown_names.h"
 
 namespace zar {
 namespace {
@@ -45,8 +46,7 @@ void noteBackup(const std::string& store, const std::vector<std::u16string>& ope
     std::vector<Line> all = lines();
     for (const std::u16string& operand : operands) {
         const DWORD attributes = GetFileAttributesW(operand.c_str());
-        std::string folder = typedPathOf(operand);
-        while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
+        const std::string folder = withoutSlash(typedPathOf(operand));
         if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY) ||
             folder.find_first_of("\t\n") != folder.npos)
             continue;

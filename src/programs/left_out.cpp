@@ -24,6 +24,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "programs/shown_names.h"
 #include "session/conversation/stores_of_home.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -34,11 +35,6 @@ namespace {
 
 std::string fileOfLinks() {
     return homeDirectory() + "/machine/links-to-disks";
-}
-
-std::string withoutSlash(std::string path) {
-    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-    return path;
 }
 
 bool liesIn(std::string_view path, const std::string& folder) {

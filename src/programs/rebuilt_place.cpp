@@ -12,6 +12,7 @@
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/known_stores.h"
+#include "programs/shown_names.h"
 #include "restore/choosing/object_choice.h"
 
 namespace zar {
@@ -23,9 +24,7 @@ std::string valueOf(const char* name) {
 }
 
 std::string folderOf(std::u16string_view place) {
-    std::string folder = typedPathOf(place);
-    while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
-    return folder;
+    return withoutSlash(typedPathOf(place));
 }
 
 // The disk's number and folder, a line for each other place, an empty one, and what is left.

@@ -112,6 +112,11 @@ std::string shownPath(const ObjectNames& names) {
     return typedPathOf(names.fs, names.hl, names.ll);
 }
 
+std::string withoutSlash(std::string path) {
+    while (path.size() > 1 && path.ends_with('/')) path.pop_back();
+    return path;
+}
+
 std::string unreadableText(const std::string& path) {
     if (const std::string locked = ownButLocked(path); !locked.empty())
         return path + " can't be read. " + unlockText(locked);

@@ -12,6 +12,7 @@ namespace zar {
 
 // The path of an object as people type it.
 std::string shownPath(const ObjectNames& names);
+std::string withoutSlash(std::string path);  // at its end
 
 // What is there is somebody else's, who lets nobody read it.
 std::string unreadableText(const std::string& path);

@@ -87,6 +87,8 @@ private:
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     void notRead(const fileSpec_t& directory) override;
 
+    template <class Entry, class Known>
+    int nextOf(Entry entry, Entry lastEntry, Known known, Known lastKnown) const;
     template <class Server>
     Rc ProcList(const fileSpec_t& directory, DirEntryList& local, std::span<const Server> server);
     Rc lookUp(const fileSpec_t& object, DirEntry& entry);
@@ -335,7 +337,13 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     return rc;
 }
 
-// Both lists are in the same order.
+// Both lists are in the same order. Below 0 the next name is only here, above 0 only at the server.
+template <class Entry, class Known>
+int IncrementalWalk::nextOf(Entry entry, Entry lastEntry, Known known, Known lastKnown) const {
+    if (entry == lastEntry) return 1;
+    return known == lastKnown ? -1 : order_.compare((*entry)->name, (*known)->name());
+}
+
 template <class Server>
 Rc IncrementalWalk::ProcList(const fileSpec_t& directory, DirEntryList& local,
                              std::span<const Server> server) {
@@ -343,9 +351,7 @@ Rc IncrementalWalk::ProcList(const fileSpec_t& directory, DirEntryList& local,
     auto entry = local.begin();
     auto known = server.begin();
     while (entry != local.end() || known != server.end()) {
-        const int next = entry == local.end()    ? 1
-                         : known == server.end() ? -1
-                                                 : order_.compare((*entry)->name, (*known)->name());
+        const int next = nextOf(entry, local.end(), known, server.end());
         object.ll = next > 0 ? SharedText((*known)->name()) : (*entry)->name;
         Rc rc;
         if (next > 0)
@@ -578,9 +584,7 @@ std::set<IncrementalWalk::Look> IncrementalWalk::looksOfOthers(const fileSpec_t&
     auto entry = local.begin();
     auto known = server.begin();
     while (entry != local.end() || known != server.end()) {
-        const int next = entry == local.end()    ? 1
-                         : known == server.end() ? -1
-                                                 : order_.compare((*entry)->name, (*known)->name());
+        const int next = nextOf(entry, local.end(), known, server.end());
         if (next < 0) looks.insert(lookOf((*entry)->attrib));
         if (next > 0) looks.insert(lookOf((*known)->attrib));
         entry += next <= 0;

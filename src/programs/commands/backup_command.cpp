@@ -223,14 +223,13 @@ bool wasFolder(SessionObject& session, const std::u16string& operand) {
 }
 
 // Names that are gone here while the server still has them as if they were there.
-std::vector<std::u16string> goneNames(SessionObject& session, std::u16string operand) {
-    while (operand.ends_with(u'\\')) operand.pop_back();
+std::vector<std::u16string> goneNames(SessionObject& session, const std::u16string& operand) {
     const SessionLock lock(session);
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     fileSpec_t spec;
     std::vector<std::u16string> gone;
-    if (server.load().failed() || parseRestOperand(operand, server, spec).failed()) return gone;
+    if (server.load().failed() || parseRestOperand(withoutEnd(operand), server, spec).failed()) return gone;
     const Selection selection({.named = spec, .contents = Selection::Contents::none});
     (void)forEachMeant(session, spec, selection, {}, ObjState::active, [&](const BackupObject& object) {
         std::u16string path = windowsPathOf(shownPath({spec.fs.str(), object.hl, object.ll}));
@@ -648,9 +647,9 @@ static bool haveInCommon(const std::vector<std::u16string>& operands) {
     std::vector<std::u16string> places;
     for (const std::u16string& operand : operands) {
         const std::size_t wild = operand.find_first_of(u"*?");
-        std::u16string place = wild == operand.npos ? operand : operand.substr(0, operand.rfind(u'\\', wild));
-        while (place.ends_with(u'\\')) place.pop_back();
-        places.push_back(place + u'\\');
+        places.push_back(
+            withoutEnd(wild == operand.npos ? operand : operand.substr(0, operand.rfind(u'\\', wild))) +
+            u'\\');
     }
     std::ranges::sort(places);
     return std::ranges::adjacent_find(places, [](const auto& outer, const auto& inner) {

@@ -276,11 +276,8 @@ Rc listSetsOfServer(Client& client, Console& console) {
 class NamedInSet {
 public:
     explicit NamedInSet(std::span<const std::string> typed) {
-        for (const std::string& name : typed) {
-            std::string path = typedPathOf(enginePath(name));
-            while (path.size() > 1 && path.ends_with('/')) path.pop_back();
-            names_.push_back({name, std::move(path)});
-        }
+        for (const std::string& name : typed)
+            names_.push_back({name, withoutSlash(typedPathOf(enginePath(name)))});
     }
 
     bool has(std::string_view path) {

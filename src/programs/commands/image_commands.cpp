@@ -109,8 +109,7 @@ Rc nameImages(Client& client, Console& console, std::string& typed, std::u16stri
         std::shared_ptr<SessionObject> session;
         if (const Rc rc = client.openSession(session); rc.failed()) return rc;
         const SessionLock lock(*session);
-        while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
-        FolderImage image(*session, node, folder);
+        FolderImage image(*session, node, withoutSlash(folder));
         if (const Rc rc = showAll(*session, node, image); rc.failed() && rc != Rc(abortReason::noMatch))
             return rc;
         if (!image.volume().empty()) {
