@@ -149,8 +149,10 @@ private:
             options.hostName = toUtf8(jqt->host);
         }
         options.devices.eachDisk([&](visdkVirtualDevice& device) {
+            bool isRead = false;
             for (const SnapshotDisk& disk : snapshot_.disks()) {
                 if (device.label() != toUtf8(diskName(disk.number))) continue;
+                isRead = true;
                 device.diskStatus = disk.excluded;
                 // Of the snapshot: the machine may have ended since, or its disk have grown.
                 auto* const described = host::as<host::VirtualDisk>(device.device);
@@ -159,6 +161,7 @@ private:
                 described->capacityInKB = size / 1024;
                 described->capacityInBytes = options.devices.store.keep(size);
             }
+            if (!isRead) (void)tell(VmMessageKind::warning, 26820, {}, device.label(), backup_.vmName);
         });
         backup_.machine.changeVersion = toUtf16(options.changeVersion);
         std::string text;

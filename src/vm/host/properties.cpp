@@ -1,5 +1,7 @@
 // The properties of the host's objects, by the paths that the engine asks for: "config.hardware.device".
+#include <algorithm>
 #include <optional>
+#include <set>
 
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/exports.h"
@@ -14,11 +16,42 @@
 namespace zar {
 namespace {
 
+// The disks that a machine has now, some of them only as long as it runs, take the places of those that it
+// gets at its next start.
+bool putDisks(XmlNode machine, const XmlNode& now, virConnect* connection) {
+    const std::vector<MachineDisk> next = disksOf(machine, connection), present = disksOf(now, connection);
+    XmlNode devices = machine["devices"];
+    bool isOther = false;
+    const auto nodeOf = [](const XmlNode& from, const std::string& target) {
+        const std::vector<XmlNode> disks = from["devices"].all("disk");
+        const auto found =
+            std::ranges::find(disks, target, [](const XmlNode& disk) { return disk["target"].get("dev"); });
+        return found == disks.end() ? XmlNode() : *found;
+    };
+    for (const MachineDisk& disk : present) {
+        const auto same = std::ranges::find(next, disk.target, &MachineDisk::target);
+        if (same != next.end() && same->file == disk.file) continue;
+        nodeOf(machine, disk.target).remove();
+        std::set<std::string> places;
+        for (const XmlNode& device : devices.all()) places.insert(device["address"].copy());
+        devices.add(nodeOf(now, disk.target));
+        const XmlNode added = nodeOf(machine, disk.target);
+        for (const char* const ofNow : {"alias", "backingStore", "mirror"}) added[ofNow].remove();
+        if (places.contains(added["address"].copy())) added["address"].remove();
+        isOther = true;
+    }
+    return isOther;
+}
+
 // What one question about a machine has found out already: many ask for several properties.
 class MachineQuestion {
 public:
     MachineQuestion(Host& host, const InventoryObject& machine, host::ObjectStore& store)
-        : host_(host), store_(store), datastores_(host.connection.get()), domain_(host.domainOf(&machine)) {}
+        : host_(host),
+          store_(store),
+          datastores_(host.connection.get()),
+          domain_(host.domainOf(&machine)),
+          text_(description(machine)) {}
     bool isThere() const { return bool(source_.xml); }
 
     host::HostObject* answer(std::string_view path) {
@@ -78,18 +111,22 @@ private:
         return guest;
     }
 
-    // As it will be at its next start.
-    std::string description() const {
+    // As it will be at its next start, with the disks that a backup reads.
+    std::string description(const InventoryObject& machine) const {
         LibvirtText text(domain_ ? virDomainGetXMLDesc(domain_.get(), withSecrets) : nullptr);
         if (domain_ && !text) text.reset(virDomainGetXMLDesc(domain_.get(), nextStart));  // who may only read
-        return text ? text.get() : "";
+        if (!text) return "";
+        const XmlTree next(text.get());
+        const std::string past = descriptionAtBackup(&machine);
+        const XmlTree now = past.empty() ? descriptionOf(domain_.get()) : XmlTree(past);
+        return putDisks(next.root(), now.root(), host_.connection.get()) ? next.text() : text.get();
     }
 
     Host& host_;
     host::ObjectStore& store_;
     const Datastores datastores_;
     const Domain domain_;
-    const std::string text_ = description();
+    const std::string text_;
     const XmlTree tree_{text_};
     const MachineSource source_{
         domain_.get(), tree_.root(), disksOf(tree_.root(), host_.connection.get()), datastores_,

@@ -85,6 +85,11 @@ std::shared_ptr<Moment> momentOf(const InventoryObject* snapshot) {
     return moments().find(snapshot);
 }
 
+std::string descriptionAtBackup(const InventoryObject* vm) {
+    const std::shared_ptr<Moment> moment = moments().find(vm, "");
+    return moment ? moment->description() : "";
+}
+
 bool isCancelledFor(const InventoryObject* vm) {
     const std::shared_ptr<Moment> moment = moments().find(vm, "");
     return moment && moment->isCancelled();

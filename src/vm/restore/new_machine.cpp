@@ -28,6 +28,7 @@
 #include "vm/model/host_notes.h"
 #include "vm/model/machine_folder.h"
 #include "vm/restore/codes.h"
+#include "vm/tables/object_names.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {
@@ -60,7 +61,8 @@ bool holdsFiles(Reference datastore) {
 Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDeviceOptions& description,
                VmDisks& choices) {
     if (words.empty()) return {};
-    std::u16string_view name = words;
+    const std::u16string typed = std::u16string(machine).append(words);
+    std::u16string_view name = typed;
     const bool includes = DiskWords::cutOff(name).includes();
     description.devices.eachDisk([&](visdkVirtualDevice& disk) {
         VmDisk& choice = choices.emplace_back();
@@ -112,6 +114,32 @@ void numberByPlaces(visdkVmDeviceOptions& description) {
             disk.device->deviceInfo = description.devices.store.make<host::Description>();
         disk.device->deviceInfo->label = *next++;
     });
+}
+
+// Former backups describe a machine without the disks that it had only as long as it ran.
+void addPluggedDisks(const BackupContents& backup, visdkVmDeviceOptions& description) {
+    std::set<std::int32_t> described;
+    description.devices.eachDisk(
+        [&](const visdkVirtualDevice& disk) { described.insert(diskNumberOf(disk.label())); });
+    host::ObjectStore& store = description.devices.store;
+    for (const DiskRestoreData& saved : backup.disks) {
+        const auto number = static_cast<std::int32_t>(saved.diskNumber);
+        if (saved.diskObjInfo.status || !saved.diskObjId || described.contains(number)) continue;
+        constexpr std::int32_t firstKey = 2000;
+        visdkVirtualDevice& disk = *description.devices.add(DeviceKind::flatDisk);
+        disk.change->operation = &host::deviceOperation::add;
+        disk.change->fileOperation = &host::fileOperation::create;
+        disk.device->key = firstKey + number;
+        disk.device->deviceInfo = store.make<host::Description>();
+        disk.device->deviceInfo->label = toUtf8(diskName(saved.diskNumber));
+        const auto size = static_cast<std::int64_t>(saved.diskObjInfo.capacity);
+        auto* const made = host::as<host::VirtualDisk>(disk.device);
+        made->capacityInKB = size / 1024;
+        made->capacityInBytes = store.keep(size);
+        auto* const file = host::as<host::VirtualDiskFlatVer2BackingInfo>(disk.device->backing);
+        file->diskMode = "persistent";
+        file->thinProvisioned = store.keep(true);
+    }
 }
 
 }  // namespace
@@ -318,6 +346,7 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     constexpr std::uint8_t snapshotManager = 1;
     description.jqtVm = backup.info.backupOrigin == snapshotManager;
     if (backup.info.major < 2) numberByPlaces(description);
+    addPluggedDisks(backup, description);
     description.devices.eachDisk([&](visdkVirtualDevice& disk) {
         if (const DiskRestoreData* const saved =
                 backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label()))))

@@ -202,6 +202,7 @@ Rc Moment::prepare() {
     if (virDomainIsActive(machine_.get()) != 1) {
         const XmlTree tree = descriptionOf(machine_.get(), withSecrets);
         if (!tree.root()) return failure();
+        description_ = tree.text();
         all_ = disksOf(tree.root(), host_.connection.get());
         for (const MachineDisk& disk : all_)
             if (const Rc rc = rights_.check(disk); rc.failed()) return rc;
@@ -224,7 +225,10 @@ Rc Moment::prepare() {
     disks_ = disksOf(tree.root(), host_.connection.get());
     if (isHeld_ && (!rights_.hasOnlyChecked(disks_) || !rights_.hasOpenOnlyChecked(machine_.get())))
         return failure(rc::hostRefused, "somebody exchanges its disks");
-    if (!isHeld_) all_ = disks_;
+    if (!isHeld_) {
+        all_ = disks_;
+        description_ = tree.text();
+    }
     std::erase_if(disks_, [](const MachineDisk& disk) {
         return disk.file.empty() || disk.isPassing || disk.isMapping;
     });

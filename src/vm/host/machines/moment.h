@@ -60,6 +60,7 @@ public:
     std::string targetOf(std::int32_t deviceKey) const;  // empty when it has no such disk
     // All that the machine had then, also those that can't be read.
     const std::vector<MachineDisk>& disks() const { return all_; }
+    const std::string& description() const { return description_; }
 
     // Its end is wanted: machines lack the room that it takes.
     bool gaveWay() const { return watch_ && watch_->gaveWay(); }
@@ -89,6 +90,7 @@ private:
     Domain machine_;
     DiskRights rights_;
     std::string uuid_, folder_;                   // where QEMU may have sockets
+    std::string description_;
     std::vector<MachineDisk> all_, disks_;        // the second without those that can't be read
     std::vector<MachineDisk> fixed_;              // nor those that the machine can't write to
     std::map<std::string, std::string> scratch_;  // of each disk: the file with what the guest overwrites
@@ -112,6 +114,8 @@ private:
 
 // One that this process has taken and not given back; null when it is gone.
 std::shared_ptr<Moment> momentOf(const InventoryObject* snapshot);
+// What libvirt told of the machine at the moment whose backup is under way; empty when there is none.
+std::string descriptionAtBackup(const InventoryObject* vm);
 // Whether somebody has ended the job of the machine with libvirt's tools.
 bool isCancelledFor(const InventoryObject* vm);
 
