@@ -1,6 +1,6 @@
 # Installs the Debian packages that building and testing need, if any is missing.
 # Sourced by the scripts at the top of the project.
-packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmark-dev
+packages="g++ cmake ninja-build mold pkg-config libgtest-dev libgmock-dev libbenchmark-dev
           libssl-dev libsqlite3-dev libxml2-dev libzstd-dev acl attr bindfs btrfs-progs xfsprogs sqlite3
           libvirt-dev libnbd-dev libfuse3-dev fuse3 libarchive-dev libssh2-1-dev"
 # Machines for tests: nothing else needs them.
