@@ -64,6 +64,7 @@ TEST(OptionUses, otherWaysKnowThem) {
         {{"incremental", "a", "-absolute"}, optionBy::agent, ""},
         {{"incremental", "a", "-snapshotroot=b"}, optionBy::offload, "snapshotroot"},
         {{"incremental", "a", "-snapdiff"}, optionBy::agent, ""},
+        {{"incremental", "a", "-snapdiff"}, optionBy::offload, "snapdiff"},
         {{"incremental", "a", "-filelist=b"}, optionBy::agent, "filelist"},
         {{"incremental", "a", "-nojournal", "-dirsonly"}, optionBy::offload, ""},
     };
