@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <charconv>
+#include <filesystem>
 #include <span>
 
 #include "base/codes.h"
@@ -20,6 +21,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/left_out.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_days.h"
@@ -171,6 +173,31 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         rc::notFound, hasMachines ? "No files have been backed up yet." : "Nothing has been backed up yet.");
 }
 
+// The next backup takes such a set along, and the next set then has all of it twice.
+void tellIfInItself(Console& console, SessionObject& session, const std::u16string& set,
+                    std::span<const fileSpec_t> madeOf, bool hasVolumes) {
+    const std::string path = typedPathOf(set), folder = path.substr(0, path.rfind('/') + 1);
+    const bool isInIt = std::ranges::any_of(madeOf, [&](const fileSpec_t& one) {
+        const std::u16string hl = one.hl.str();
+        if (!hl.ends_with(u"\\*")) return false;
+        const std::string below = shownPath({one.fs.str(), hl.substr(0, hl.size() - 2), {}});
+        return folder.starts_with(below.ends_with('/') ? below : below + '/');
+    });
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    fileSpec_t spec;
+    if (!isInIt || isExcluded(path) || server.load().failed() ||
+        parseRestOperand(windowsPathOf(withoutSlash(folder)), server, spec).failed() ||
+        storedAs(session, spec) != Stored::folder)
+        return;
+    const std::string ending = std::filesystem::path(path).extension();
+    const std::string all = ending.empty() ? path : folder + '*' + ending;
+    console.say(path +
+                " lies in a folder that it is made of: the next backup takes it along, and each new set has "
+                "all earlier ones in it. Keep sets elsewhere, or leave them out by this line in zar.opt: " +
+                toUtf8(u"EXCLUDE " + utQuoteIfBlank(toUtf16(all + (hasVolumes ? "*" : "")))));
+}
+
 }  // namespace
 
 Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
@@ -220,6 +247,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) console.say(text);
     if (!set.isWhole()) console.noteLeftOut();
+    tellIfInItself(console, *session, path, wanted, volumeSize != 0);
     std::vector<std::u16string> folders;
     for (const std::string& typed : std::span(line.operands).subspan(1)) folders.push_back(enginePath(typed));
     const bool lacksDatabases =
