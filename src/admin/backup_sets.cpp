@@ -73,7 +73,7 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
             return CommandEnd::refused;
         }
         say("There is a backup set " + file + ", which will be replaced.");
-        if (!clcConfirm()) return {};
+        if (!clcConfirm(command)) return {};
     }
     std::vector<fileSpec_t> wanted;
     std::vector<std::pair<std::string, std::size_t>> folders;  // and where those of the next one begin

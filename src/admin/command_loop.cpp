@@ -228,18 +228,6 @@ struct Wiped {
     ~Wiped() { wipe(text.data(), text.size()); }
 };
 
-// A password in quotes that it does not hold itself, whatever it is made of.
-std::string quoted(std::string_view password) {
-    std::string text;
-    while (!password.empty()) {
-        const char quote = password.front() == '"' ? '\'' : '"';
-        const std::size_t end = std::min(password.find(quote), password.size());
-        text.append(1, quote).append(password.substr(0, end)).append(1, quote);
-        password.remove_prefix(end);
-    }
-    return text;
-}
-
 class CommandLoop {
 public:
     explicit CommandLoop(admState& state) : state_(state) {}
@@ -393,7 +381,7 @@ private:
         const bool confirm = state_.asks();
         const Rc rc = admSendCommand(state_, text.text, echo, confirm);
         if (!confirm || rc != Rc(confirmationWanted)) return rc;
-        return clcConfirm() ? admSendCommand(state_, text.text, echo, false) : rc::success;
+        return clcConfirm(text.text) ? admSendCommand(state_, text.text, echo, false) : rc::success;
     }
 
     // "%1" is the first word behind the macro's name.
@@ -446,7 +434,7 @@ private:
             nlFprintf(stderr, 1839);
             return false;
         }
-        Wiped shown{quoted(password.reveal())};
+        Wiped shown{admQuoted(password.reveal())};
         text.insert(value, shown.text);
         return true;
     }

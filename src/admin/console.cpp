@@ -233,11 +233,14 @@ std::optional<std::int32_t> clcPromptYesNo(MessageNumber message, std::string* t
     return std::nullopt;
 }
 
-bool clcConfirm() {
+bool clcConfirm(std::string_view command) {
+    std::fflush(stdout);
+    std::FILE* const seen = outputIsTerminal() ? stdout : stderr;
     while (true) {
-        nlPrintf(11005);
-        nlPrintf(11166);
-        std::fflush(stdout);
+        if (seen == stderr) std::fprintf(stderr, "%s\n", withoutPasswords(command).c_str());
+        nlFprintf(seen, 11005);
+        nlFprintf(seen, 11166);
+        std::fflush(seen);
         const std::optional<std::string> line = clcReadConsoleLine();
         if (!line) return false;
         const std::string answer = admGetWord(*line, 1, 10);

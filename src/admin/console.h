@@ -41,8 +41,9 @@ std::optional<std::int32_t> clcPromptYesNo(MessageNumber message, std::string* t
 // The same for any key.
 std::optional<std::int32_t> answerByKey(std::string_view key, std::string_view answer);
 
-// Yes or no to a question that was shown. The end of input is a no.
-bool clcConfirm();
+// Yes or no to a question that was shown; `command` has led to it, and is named to who sends the output
+// elsewhere. The end of input is a no.
+bool clcConfirm(std::string_view command);
 
 // What fits between the edges; 9999 for what is no terminal.
 ScreenSize clcGetScreenSize();

@@ -17,6 +17,7 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
+#include "storage/admin/command.h"
 
 namespace zar {
 namespace {
@@ -35,6 +36,19 @@ bool isPathWithBlanks(std::string_view word) {
 
 std::string_view beforeEquals(std::string_view word) {
     return word.substr(0, word.find('='));
+}
+
+// "password=a b c" is one word for the shell, and would be three in the command.
+bool fallsApart(std::string_view word) {
+    char quote = 0;
+    for (const char c : word) {
+        if (quote == 0 && c == ' ') return true;
+        if (quote == 0 && (c == '"' || c == '\''))
+            quote = c;
+        else if (c == quote)
+            quote = 0;
+    }
+    return quote != 0;
 }
 
 class WordReader {
@@ -65,7 +79,12 @@ public:
             }
             if (!begun) checkCommand();
             begun = true;
-            const std::string quoted = afterMacro || isPathWithBlanks(word) ? '"' + word + '"' : word;
+            const std::string_view option = beforeEquals(word);
+            const std::string quoted =
+                afterMacro || isPathWithBlanks(word) ? '"' + word + '"'
+                : isAdminOption(option) && fallsApart(word)
+                    ? std::string(option) + '=' + admQuoted(std::string_view(word).substr(option.size() + 1))
+                    : word;
             if (command.size() + quoted.size() + 2 > longestCommand) {
                 admMsg(state_, 8028, Output::console, longestCommand);
                 wipe(command.data(), command.size());

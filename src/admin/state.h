@@ -74,10 +74,10 @@ struct admState {
     bool redirected() const { return redirectDepth >= 0; }
     // Whoever wants a file on the standard output sends it somewhere else.
     bool isForFile() const { return redirected() || outfileToStdout; }
-    // Somebody is there to say yes before something goes for good.
+    // Somebody is there to say yes before something goes for good, wherever the output goes.
     bool asks() const {
-        const bool isTyped = mode == AdminMode::interactive ||
-                             (mode == AdminMode::batch && inputIsTerminal() && outputIsTerminal());
+        const bool isTyped =
+            mode == AdminMode::interactive || (mode == AdminMode::batch && inputIsTerminal());
         return isTyped && macros.empty() && !noConfirm;
     }
     // Nothing but the file hears of it.

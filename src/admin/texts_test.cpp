@@ -47,6 +47,7 @@ TEST(AdminWords, ofPasswordsAreHidden) {
         {"register node a password=x lock=no", "register node a password=**** lock=no"},
         {"update node a PASSWORD=\"x y\"z b", "update node a PASSWORD=**** b"},
         {"update node a pasword='x y", "update node a pasword=****"},
+        {"update node a password=x y z=1 Lock=yes b", "update node a password=**** Lock=yes b"},
         {"query node p*", "query node p*"},
     };
     for (const auto& c : cases) EXPECT_EQ(withoutPasswords(c.typed), c.shown) << c.typed;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/letters.h"
+#include "storage/admin/command.h"
 
 namespace zar {
 namespace {
@@ -60,6 +61,17 @@ std::string_view admStripQuotes(std::string_view text, char quote) {
     return quoted ? text.substr(1, text.size() - 2) : text;
 }
 
+std::string admQuoted(std::string_view word) {
+    std::string text;
+    while (!word.empty()) {
+        const char quote = word.front() == '"' ? '\'' : '"';
+        const std::size_t end = std::min(word.find(quote), word.size());
+        text.append(1, quote).append(word.substr(0, end)).append(1, quote);
+        word.remove_prefix(end);
+    }
+    return text;
+}
+
 std::string admUpperOutsideQuotes(std::string_view text) {
     std::string upper(text);
     char quote = 0;
@@ -80,6 +92,7 @@ bool isKeyword(std::string_view word, std::string_view keyword, std::size_t leas
 
 std::string withoutPasswords(std::string_view command) {
     std::string shown;
+    bool goesOn = false;  // a password whose blanks stand in no quotes
     while (!command.empty()) {
         // A word, with all that its quotes hold together.
         std::size_t end = 0, equals = command.npos;
@@ -89,10 +102,15 @@ std::string withoutPasswords(std::string_view command) {
                 end = std::min(command.find(command[end], end + 1), command.size() - 1);
         }
         const bool hidden = equals != command.npos && (command.front() == 'p' || command.front() == 'P');
-        shown += command.substr(0, hidden ? equals + 1 : end);
-        if (hidden) shown += "****";
+        const bool isOption = equals != command.npos && isAdminOption(command.substr(0, equals));
+        goesOn = goesOn && !hidden && !isOption;
         const std::size_t next = std::min(command.find_first_not_of(" \t\n\v\f\r", end), command.size());
-        shown += command.substr(end, next - end);
+        if (!goesOn) {
+            shown += command.substr(0, hidden ? equals + 1 : end);
+            if (hidden) shown += "****";
+            shown += command.substr(end, next - end);
+        }
+        goesOn |= hidden && !isQuote(command[std::min(equals + 1, command.size() - 1)]);
         command.remove_prefix(next);
     }
     return shown;

@@ -20,6 +20,9 @@ Unclosed admStripComments(std::string_view text, Comments comments, std::string&
 // The text between the quotes around all of it.
 std::string_view admStripQuotes(std::string_view text, char quote);
 
+// One word, whatever it is made of, in quotes that it does not hold itself.
+std::string admQuoted(std::string_view word);
+
 // a-z outside quotes become capitals.
 std::string admUpperOutsideQuotes(std::string_view text);
 

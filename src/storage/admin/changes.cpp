@@ -96,8 +96,9 @@ std::uint16_t removeNode(AdminChanges& changes, const AdminCommand& command) {
     std::vector<StoredFileSpace> fileSpaces;
     Rc rc = changes.catalogue.listFileSpaces(node.id, fileSpaces);
     if (rc.ok() && !fileSpaces.empty())
-        return changes.fail(formatNarrow(
-            "Node %s still has backups; 'delete filespace %s *' deletes them first.", node.name, node.name));
+        return changes.fail(
+            formatNarrow("Node %s still has backups; this deletes them first: delete filespace %s '*'",
+                         node.name, node.name));
     if (rc.ok() && !keptSets(changes.store, toUtf16(node.name)).empty())
         return changes.fail(formatNarrow("Node %s still has backup sets; 'query backupset %s' lists them.",
                                          node.name, node.name));

@@ -27,6 +27,12 @@ bool allowsOption(const CommandRow& row, std::string_view name) {
 
 }  // namespace
 
+bool isAdminOption(std::string_view name) {
+    const std::string lower = asciiLower(name);
+    return std::ranges::any_of(adminCommands(),
+                               [&](const CommandRow& row) { return allowsOption(row, lower); });
+}
+
 AdminCommand::AdminCommand(const Secret& text) {
     readWords(text.reveal());
     if (problem.empty()) findRow();
@@ -94,8 +100,9 @@ void AdminCommand::findRow() {
         problem = "It is typed so: " + usage;
     for (const auto& [name, value] : options_)
         if (!allowsOption(*row, name))
-            problem = (name.starts_with('-') ? "What begins with - stands before the command. "
-                                             : "There is no \"" + name + "=\" here. ") +
+            problem = (name.starts_with('-')           ? "What begins with - stands before the command. "
+                       : option("password") != nullptr ? "A password with blanks stands in quotes. "
+                                                       : "There is no \"" + name + "=\" here. ") +
                       "It is typed so: " + usage;
 }
 

@@ -36,6 +36,8 @@ struct CommandRow {
     AdminChange* change = nullptr;  // with others that belong to it
 };
 std::span<const CommandRow> adminCommands();
+// Whether some command has "NAME=VALUE".
+bool isAdminOption(std::string_view name);
 
 class AdminCommand {
 public:
