@@ -508,6 +508,10 @@ private:
             answer.actualHostVersion = machine.hostVersion;
             answer.toolsVersion = machine.toolsVersion;
             answer.errorMessage = machine.trouble;
+            if constexpr (requires { answer.SQLversion; }) {
+                answer.SQLversion = machine.sqlVersion;
+                answer.ExchangeVersion = machine.exchangeVersion;
+            }
             if constexpr (requires { answer.dmverifyStatusLnx; }) {
                 answer.dmComputerNameLnx = mounts.computer;
                 answer.dmPlatformLnx = mounts.platform;

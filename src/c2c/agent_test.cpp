@@ -350,6 +350,7 @@ TEST_F(Agent, answersQuestions) {
     ASSERT_EQ(queryMachines(session.line(), u"", machines, silently), Rc());
     EXPECT_EQ(machines, (std::vector<FoundMachine>{work_.machine, {"db", "2", "off"}}));
     machines.clear();
+    work_.machine.sqlVersion = "2012";
     ASSERT_EQ(queryMachines(session.line(), u"w\u00e4b", machines, silently), Rc());
     EXPECT_EQ(machines, std::vector{work_.machine});
     std::vector<std::u16string> groups;

@@ -140,6 +140,7 @@ struct FoundMachine {
     std::uint8_t disks = 0;                      // of one that runs from its backup
     std::string restoreType = {}, move = {}, diskInfo = {};  // likewise: how far it has got its own disks
     std::string hostName = {}, datacenter = {}, folder = {};
+    std::string sqlVersion = {}, exchangeVersion = {};                // that it had when it was last scanned
     std::string trouble = {};                                         // why it can't be backed up
     std::uint32_t hostVersion = 0, apiVersion = 0, toolsVersion = 0;  // 8.2.1 is 8002001
     std::uint8_t changeTracking = 0;                                  // 2: nobody knows

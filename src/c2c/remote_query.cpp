@@ -204,6 +204,10 @@ Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMa
         machine.toolsVersion = answer.toolsVersion;
         machine.changeTracking = answer.changeTracking;
         machine.isConnected = answer.connectionState != 0;
+        if constexpr (requires { answer.SQLversion; }) {
+            machine.sqlVersion = toUtf8(answer.SQLversion.text({}));
+            machine.exchangeVersion = toUtf8(answer.ExchangeVersion.text({}));
+        }
     };
     verb::DiQueryGuestInfo one;
     one.guestName = name;

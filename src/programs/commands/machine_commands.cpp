@@ -23,6 +23,8 @@
 #include "vm/backup/machine_backup.h"
 #include "vm/described/codes.h"
 #include "vm/described/machine_record.h"
+#include "vm/guest/guest_report.h"
+#include "vm/guest/last_scans.h"
 #include "vm/instant/instant_records.h"
 #include "vm/machine/capture.h"
 #include "vm/machine/codes.h"
@@ -190,6 +192,9 @@ Rc listMachines(Console& console, std::u16string_view wanted, std::vector<FoundM
         one.folder = toUtf8(facts.guestFolder.view());
         one.changeTracking = facts.changeTrackingEnabled;
         one.isConnected = facts.connectionStateInvalid == 0;
+        const std::string applications = lastScanOf(facts.uuid.view()).applications;
+        one.sqlVersion = versionsIn(applications, "MS SQL");
+        one.exchangeVersion = versionsIn(applications, "MS Exchange");
         addHost(one, *machine);
         const auto onBackup = onBackups.find(one.id);
         if (onBackup == onBackups.end()) continue;

@@ -255,6 +255,8 @@ Rc queryMachinesThere(Console& console, const CommandLine& line) {
                                            {"Address", machine.address},
                                            {"Host name", machine.hostName},
                                            {"Guest agent", machine.tools},
+                                           {"SQL Server", machine.sqlVersion},
+                                           {"Exchange", machine.exchangeVersion},
                                            {"Not backed up", machine.trouble},
                                            {"Id", machine.id}})
             if (!value.empty()) console.say(formatNarrow("  %-13s %s", title, value));

@@ -113,4 +113,15 @@ std::u16string describeApplications(std::uint64_t found, std::uint64_t protected
     return text;
 }
 
+std::string versionsIn(std::string_view applications, std::string_view product) {
+    std::string versions;
+    const std::string key = std::string(product) + ':';
+    for (std::size_t at = 0; (at = applications.find(key, at)) != applications.npos;) {
+        at += key.size();
+        if (!versions.empty()) versions += ", ";
+        versions += applications.substr(at, applications.find(':', at) - at);
+    }
+    return versions;
+}
+
 }  // namespace zar

@@ -35,4 +35,7 @@ Rc readGuestReport(std::u16string_view path, GuestReport& report);
 std::u16string describeApplications(std::uint64_t found, std::uint64_t protectedOnes,
                                     std::u16string_view protectedText);
 
+// Of "MS SQL" or "MS Exchange" in GuestReport::text: "2008, 2012".
+std::string versionsIn(std::string_view applications, std::string_view product);
+
 }  // namespace zar

@@ -39,6 +39,9 @@ TEST(GuestReport, tellsWhatAGuestHas) {
     EXPECT_EQ(report.guid, std::string(47, 'g'));
     EXPECT_EQ(describeApplications(guestApp::sql2008 | guestApp::exchange2010, guestApp::sql2008, u"alone"),
               u"MS SQL 2008 alone, MS Exchange 2010");
+    EXPECT_EQ(
+        versionsIn("MS SQL:2008:Microsoft SQL Server 2008, MS Exchange:2010:x, MS SQL:2012:y", "MS SQL"),
+        "2008, 2012");
 }
 
 TEST(GuestCommands, quoteWhatNeedsIt) {

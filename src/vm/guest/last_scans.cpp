@@ -1,5 +1,6 @@
 #include "vm/guest/last_scans.h"
 
+#include <algorithm>
 #include <string>
 
 #include "base/files/file_replacement.h"
@@ -26,17 +27,18 @@ std::u16string fileOf(std::u16string_view machine) {
 
 }  // namespace
 
-dsDate lastScanOf(std::u16string_view machine) {
+LastScan lastScanOf(std::u16string_view machine) {
     std::string text;
     if (folder().empty() || !psFileExists(fileOf(machine)) || psReadWholeFile(fileOf(machine), text).failed())
         return {};
-    return dateFromWString(toUtf16(text));
+    const std::size_t end = std::min(text.find('\n'), text.size());
+    return {dateFromWString(toUtf16(text.substr(0, end))), text.substr(std::min(end + 1, text.size()))};
 }
 
-Rc noteScan(std::u16string_view machine, const dsDate& date) {
+Rc noteScan(std::u16string_view machine, const LastScan& scan) {
     if (folder().empty()) return rc::success;
     if (const Rc rc = psFileCreateDir(folder()); rc.failed()) return rc;
-    return replaceFile(fileOf(machine), toUtf8(dateToWString(date)));
+    return replaceFile(fileOf(machine), toUtf8(dateToWString(scan.date)) + '\n' + scan.applications);
 }
 
 }  // namespace zar

@@ -1,7 +1,8 @@
-// When each machine was last looked into for its applications. The home remembers it: those of longest ago
-// come first.
+// When each machine was last looked into for its applications, and what it had. The home remembers it: those
+// of longest ago come first.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "base/rc.h"
@@ -9,8 +10,12 @@
 
 namespace zar {
 
-// By the machine's UUID. Zero for one that never was.
-dsDate lastScanOf(std::u16string_view machine);
-Rc noteScan(std::u16string_view machine, const dsDate& date);
+struct LastScan {
+    dsDate date = {};               // zero for a machine that never was
+    std::string applications = {};  // "MS SQL:2012:Microsoft SQL Server 2012, …"
+};
+// By the machine's UUID.
+LastScan lastScanOf(std::u16string_view machine);
+Rc noteScan(std::u16string_view machine, const LastScan& scan);
 
 }  // namespace zar

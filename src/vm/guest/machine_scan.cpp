@@ -9,6 +9,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
+#include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "vm/guest/last_scans.h"
@@ -18,7 +19,7 @@ namespace zar {
 
 baSpec machineScanRequest(MachineScan scan) {
     baSpec request = baInitSpec(fmNewFileSpec(u"", u"", scan.machine->vmName.view()), RequestType::vmScan);
-    scan.lastScan = lastScanOf(scan.machine->uuid.view());
+    scan.lastScan = lastScanOf(scan.machine->uuid.view()).date;
     request.extras.get<MachineScan>() = std::move(scan);
     return request;
 }
@@ -66,12 +67,14 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
     }
     const MachineFolder folder(session->options()->vmBackDir, machine.vmName.view(), machine.uuid.view());
     Rc rc;
+    LastScan last;
     {
         ACM acm(machine, folder, tools);
         rc = acm.InitVMScan(scan.credentials.get());
         const std::u16string message = vmScanRcMsg(rc), guid = rc.ok() ? acm.GetGuestGuid() : u"",
                              applications = rc.ok() ? acm.GetAppsDetected() : u"";
         if (scan.outcome) *scan.outcome = {applications, message, rc};
+        last.applications = toUtf8(applications);
         const Rc told = api->sendAddPlatformRelationship({.node = scan.node,
                                                           .vcName = scan.center,
                                                           .dcName = machine.datacenter.view(),
@@ -89,7 +92,8 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
                       told, machine.vmName.view(), rc);
     }
     (void)folder.remove();
-    (void)noteScan(machine.uuid.view(), dateGetCurrent());  // else it comes early once more
+    last.date = dateGetCurrent();
+    (void)noteScan(machine.uuid.view(), last);  // else it comes early once more
     (void)vmVddkQueryVMTerm(std::move(api));
     return rc;
 }
