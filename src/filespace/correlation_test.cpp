@@ -6,6 +6,7 @@
 #include "session/codes.h"
 #include "session/session.h"
 #include "system/codes.h"
+#include "wire/object_set_verbs.h"
 
 namespace zar {
 namespace {
@@ -51,6 +52,50 @@ TEST_F(Correlation, entriesOutliveTheTableThatIsLoadedAgain) {
     ASSERT_EQ(table.ctGetTable(*session), Rc());
     peer.on<verb::FSQry>([](TestPeer::Client&, const ReceivedVerb&) { return rc::connectionClosed; });
     EXPECT_TRUE(table.ctGetTable(*session).failed());
+    EXPECT_EQ(table.ctGetCount(), 0u);
+}
+
+TEST_F(Correlation, theTableOfASetIsLoadedByItsName) {
+    constexpr std::uint64_t id = 0x100000005;
+    constexpr std::uint32_t token = 77;
+    int loaded = 0;
+    peer.on<verb::ObjectSetQuery>([&](TestPeer::Client& client, const ReceivedVerb&) {
+        verb::ObjectSetInsNorm set;
+        set.objectSetName = u"MAY";
+        set.protocol = 7;
+        set.objId = id;
+        set.tocExists = 1;
+        const Rc rc = send(client.connection, set);
+        return rc.ok() ? TestPeer::endQuery(client) : rc;
+    });
+    peer.on<verb::LoadToc>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
+        verb::LoadToc load;
+        if (const Rc rc = verb.read(load); rc.failed()) return rc;
+        loaded += load.idList.size() == 1 && load.idList[0] == id;
+        verb::LoadTocResp state;
+        state.verbVersion = 1;
+        state.status = 2;
+        state.tocSetToken = token;
+        return send(client.connection, state);
+    });
+    peer.on<verb::FSQryEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
+        verb::FSQryEnhanced question;
+        if (const Rc rc = verb.read(question); rc.failed()) return rc;
+        verb::FSQryRespEnhanced2 answer;
+        answer.fsName = question.tocSetToken == token ? u"of the set" : u"of the node";
+        answer.fsID = 3;
+        answer.fsType = u"NTFS";
+        const Rc rc = send(client.connection, answer);
+        return rc.ok() ? TestPeer::endQuery(client) : rc;
+    });
+    ServerCorrTable table;
+    table.ctSetBackupSetName(u"may");
+    ASSERT_EQ(table.ctGetTable(*session), Rc());
+    EXPECT_TRUE(table.ctFindCorrItem(u"of the set"));
+    ASSERT_EQ(table.ctGetTable(*session), Rc());
+    EXPECT_EQ(loaded, 1);
+    table.ctSetBackupSetName(u"june");
+    EXPECT_EQ(table.ctGetTable(*session), Rc(42));
     EXPECT_EQ(table.ctGetCount(), 0u);
 }
 
