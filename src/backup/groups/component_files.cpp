@@ -332,6 +332,7 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     if (former == former_.end() || isAbsolute(entry.attrib) ||
         liesReadable(former->second, object, entry.attrib) ||
         isChanged(former->second, fmGetRealFullName(object), entry.attrib)) {
+        if (former != former_.end()) former->second.isSame = false;  // a pattern may have it among others
         ++figures_.sent;
         return baQueueObject(object, entry);
     }

@@ -1,5 +1,6 @@
 #include "platform/snapshots/shadow_copies.h"
 
+#include <fnmatch.h>
 #include <openssl/sha.h>
 
 #include <algorithm>
@@ -59,13 +60,23 @@ VssFiledesc describeWorthless(const std::string& file) {
             toUtf16(file.substr(last)), false};
 }
 
-// "since" names what an incremental backup needs, "differs" what a differential one does; without a word it
-// is all of the component.
+// One of them lies in the other. `named` may be a pattern.
+bool haveInCommon(const std::filesystem::path& file, const std::filesystem::path& named) {
+    for (auto a = file.begin(), b = named.begin(); a != file.end() && b != named.end(); ++a, ++b)
+        if (!a->empty() && !b->empty() && *a != *b && fnmatch(b->c_str(), a->c_str(), 0) != 0) return false;
+    return true;
+}
+
+// "since" names what an incremental backup needs, "differs" what a differential one does; without a word, or
+// where that names none of its files, it is all of the component.
 std::uint32_t backupTypesOf(const Component& component, const std::string& file) {
+    const std::vector<std::string>& files = component.names.empty() ? component.files : component.names;
     const auto isNeeded = [&](std::string_view word) {
         const std::vector<std::string> needed = component.text.all(word);
-        return needed.empty() ||
-               std::ranges::any_of(needed, [&](const auto& one) { return isBelow(file, one); });
+        const auto isNamed = [&](const std::string& one) {
+            return std::ranges::any_of(needed, [&](const auto& named) { return haveInCommon(one, named); });
+        };
+        return isNamed(file) || std::ranges::none_of(files, isNamed);
     };
     return 1U | (isNeeded("differs") ? 2U : 0) | (isNeeded("since") ? 4U | 8U : 0);
 }
