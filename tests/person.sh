@@ -69,6 +69,31 @@ umount() {
     done
 }
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
+# forge STORE SQL: changes the store's catalogue, which looks untouched
+forge() {
+    python3 - "$@" <<'END'
+import sqlite3, struct, sys
+catalogue = sqlite3.connect(sys.argv[1] + '/catalogue.db')
+catalogue.create_function('summed', -1, lambda sum, *row: sum)
+catalogue.execute(sys.argv[2])
+catalogue.commit()
+catalogue.execute('PRAGMA wal_checkpoint(TRUNCATE)')
+catalogue.close()
+table = []
+for value in range(256):
+    for _ in range(8): value = value >> 1 ^ (value & 1) * 0x82F63B78
+    table.append(value)
+with open(sys.argv[1] + '/catalogue.db', 'r+b') as file:
+    pages = file.read()
+    size = struct.unpack('>H', pages[16:18])[0]
+    for number in range(len(pages) // size):  # each ends with its checksum
+        page = pages[number * size:(number + 1) * size - 4]
+        crc = ~number & 0xFFFFFFFF
+        for byte in page: crc = table[(crc ^ byte) & 255] ^ crc >> 8
+        file.seek(number * size + size - 4)
+        file.write(struct.pack('<I', ~crc & 0xFFFFFFFF if any(page) else 0))
+END
+}
 
 # next_port: $port is one that this test has not had. Who has met a server there would take another one for a false one.
 ports=($(shuf -i 20000-32000))

@@ -71,7 +71,7 @@ bool Client::compareNotes(const std::string& folder, std::vector<FoundNote>& fou
     if (!doubts.empty() && isAnew)
         nlPrintf(24579);
     else if (!doubts.empty())
-        nlPrintf(24575, folder, seen.confirmation(home_));
+        nlPrintf(24575, folder, seen.confirmation());
     if (isAnew) doubts.clear();
     const bool isClosed = !onlyReads_ && std::ranges::any_of(found, &FoundNote::isClosed);
     const bool begins = isAnew && !onlyReads_;  // from now on counts what there is
@@ -190,8 +190,7 @@ void Client::lookAtNotes(SessionObject& session) const try {
     const SeenNotes seen = SeenNotes::ofServer(owner.server);
     const std::vector<StoreFact> doubts = seen.doubts(known, found), outdated = seen.outdated(known, found);
     if (!doubts.empty())
-        nlPrintf(24575, "the storage of " + toUtf8(optGetCurrentOptions()->tcpServerAddress),
-                 seen.confirmation(home_));
+        nlPrintf(26850, optGetCurrentOptions()->tcpServerAddress, seen.confirmation());
     const auto edit = [&](StoreFacts& facts) {
         for (const StoreFact& fact : outdated) std::erase(facts, fact);
         for (const StoreFact& fact : doubts) facts.put(fact);

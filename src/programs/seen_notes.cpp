@@ -6,15 +6,19 @@
 
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volume_identity.h"
-#include "programs/known_stores.h"
+#include "programs/rebuilt_place.h"
+#include "programs/shown_names.h"
 #include "reduction/digest.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {
 namespace {
+
+constexpr std::string_view server = "server ";
 
 constexpr const char *hadNote = "sealed", *lostNote = "unsealed", *closedNote = "closed",
                      *newCatalogue = "anew";
@@ -33,7 +37,8 @@ std::u16string_view driveOf(const FoundNote& found) {
 }  // namespace
 
 SeenNotes::SeenNotes(const std::string& place, std::string store, std::uint64_t volume)
-    : folder_('@' + std::to_string(std::hash<std::string>()(place))),
+    : place_(place),
+      folder_('@' + std::to_string(std::hash<std::string>()(place))),
       store_(std::move(store)),
       disk_(volume == 0 ? "" : '.' + std::to_string(volume)) {}
 
@@ -41,7 +46,11 @@ SeenNotes::SeenNotes(const std::string& folder)
     : SeenNotes(folder, StoresOfHome::identityOf(folder), volumeIn(folder)) {}
 
 SeenNotes SeenNotes::ofServer(std::u16string_view name) {
-    return {"server " + toUtf8(name), StoresOfHome::withoutKey, 0};
+    return {std::string(server) + toUtf8(name), StoresOfHome::withoutKey, 0};
+}
+
+SeenNotes SeenNotes::confirmed(const std::string& typed) {
+    return typed.starts_with('/') ? SeenNotes(withoutSlash(typed)) : ofServer(toUtf16(typed));
 }
 
 bool SeenNotes::isBehindOther(const StoreFacts& known, const StoreFact& progress,
@@ -187,17 +196,18 @@ void SeenNotes::remember(StoreFacts& facts, const SealedNote& note) const {
     if (!facts.isEarlier(its.about, its.number)) facts.put(std::move(its));
 }
 
-std::string SeenNotes::confirmation(const std::string& home) const {
-    return KnownStores(home).forgetCommand('/' + folder_ + "\\(\\.[0-9]*\\)*$/d");
+std::string SeenNotes::confirmation() const {
+    return typedProgram() + " confirm " +
+           forShell(place_.starts_with(server) ? place_.substr(server.size()) : place_);
 }
 
-void SeenNotes::forget(StoreFacts& facts) const {
-    std::erase_if(facts, [&](const StoreFact& fact) {
-        const std::size_t at = fact.about.rfind(folder_);
-        if (at == std::string::npos) return false;
-        const std::string_view disk = std::string_view(fact.about).substr(at + folder_.size());
-        return disk.empty() || disk.front() == '.';
-    });
+bool SeenNotes::forget(StoreFacts& facts) const {
+    return std::erase_if(facts, [&](const StoreFact& fact) {
+               const std::size_t at = fact.about.rfind(folder_);
+               if (at == std::string::npos) return false;
+               const std::string_view disk = std::string_view(fact.about).substr(at + folder_.size());
+               return disk.empty() || disk.front() == '.';
+           }) != 0;
 }
 
 std::vector<Secret> keysOfNotes(const KeyOwner& owner) {

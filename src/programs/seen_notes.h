@@ -53,9 +53,10 @@ public:
     void remember(StoreFacts& facts, const std::vector<FoundNote>& found, Left how) const;
     void remember(StoreFacts& facts, const SealedNote& note) const;
     void rememberPlace(StoreFacts& facts, const FoundNote& found) const;  // that it had one
-    // By which he says so; the same as forget().
-    std::string confirmation(const std::string& home) const;
-    void forget(StoreFacts& facts) const;
+    // By which he says so, in each home that has used the same backups; it does forget().
+    std::string confirmation() const;
+    static SeenNotes confirmed(const std::string& typed);
+    bool forget(StoreFacts& facts) const;  // whether anything was known
 
 private:
     SeenNotes(const std::string& place, std::string store, std::uint64_t volume);
@@ -69,7 +70,7 @@ private:
     bool hadNoteIn(const StoreFacts& known, const StoreFact& here) const;
     bool isLost(const StoreFacts& known, const std::vector<FoundNote>& found, const FoundNote& one) const;
 
-    const std::string folder_, store_, disk_;
+    const std::string place_, folder_, store_, disk_;
 };
 
 // The keys that this computer keeps, and those that were typed, by which it opens such notes.

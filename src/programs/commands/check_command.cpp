@@ -205,7 +205,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
             "again what differs from your own.");
         console.noteLeftOut();
     } else if (check.isEarlier) {
-        nlPrintf(24575, folder, seen.confirmation(homeDirectory()));
+        nlPrintf(24575, folder, seen.confirmation());
     } else if (isOwnDoing) {
         nlPrintf(24538, folder);
     } else if (check.isUnknown) {
@@ -232,6 +232,21 @@ void checkRecoveryClients(Console& console, std::u16string_view store) {
 }
 
 }  // namespace
+
+Rc confirmBackups(Client&, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 1)
+        return console.refuse("Which backups? The warning about them names this command with them.");
+    const std::string& place = line.operands.front();
+    bool wasKnown = false;
+    const Rc rc = StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
+        wasKnown = SeenNotes::confirmed(place).forget(facts);
+    });
+    if (rc.failed()) return console.refuse(rc, windowsPathOf(StoresOfHome(homeDirectory()).file()));
+    console.say(wasKnown ? "The backups of " + place + " count as they are now."
+                         : "Nothing was known here of the backups of " + place +
+                               ". Root and each user know their own.");
+    return {};
+}
 
 // Who names a folder that is backed up means the backups of it.
 static std::string ownStoreText() {

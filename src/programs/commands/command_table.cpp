@@ -461,6 +461,11 @@ constexpr Command table[] = {
      "  -quick                 only whether everything is there\n"
      "  -repair                first makes a catalogue anew that is damaged or missing\n",
      check, true},
+    {"confirm", "SERVER|FOLDER", in::others,
+     "Ends the warning that encrypted backups are in an earlier state than this machine left them in:\n"
+     "their server was restored from its own backup, say. The warning shows this line, which then is\n"
+     "the same on every machine.\n",
+     confirmBackups},
     {"delete archive", "[PATH...]", in::deleteArchive,
      "Removes archives from the server before their last day.\n"
      "  -pick                  lists what was found, and asks which of it is meant\n"
