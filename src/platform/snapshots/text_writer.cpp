@@ -524,6 +524,12 @@ DWORD TextWriter::check(const Component& component, const std::vector<std::strin
 // As whoever restores, unless the text leaves it to owners: services belong to root.
 DWORD TextWriter::runFor(const Component& component, std::string_view word,
                          const std::stop_token& stop) const {
+    if (const std::string& text = component.text.get(ofText); !text.empty() && text != id()) {
+        noticeOnce(std::string(name()) + ' ' + component.text.get("component") +
+                   ": its text has changed or is gone since, so its \"" + std::string(word) +
+                   "\" was not run.");
+        return ERROR_FILE_NOT_FOUND;
+    }
     const std::string unit = isOfOwners() ? component.text.get("unit") : "";
     const std::string service = "exec systemctl " + std::string(word) + " \"$UNIT\"";
     std::string output;

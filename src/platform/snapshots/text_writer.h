@@ -48,16 +48,22 @@
 // can stop it.
 #pragma once
 
+#include <functional>
+
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
 #include "platform/snapshots/writer.h"
 
 namespace zar {
 
+// In a component whose writer shares its name with others: the id of the text whose words are its own.
+inline constexpr std::string_view ofText = "of-text";
+
 class TextWriter : public Writer {
 public:
     explicit TextWriter(std::string_view text);
 
+    std::string id() const { return std::to_string(std::hash<std::string>()(text_)); }
     std::string_view name() const override { return head().get("writer"); }
     WriterUsage usage() const override;
     std::vector<Component> components(const Wanted& wanted) override;

@@ -43,8 +43,6 @@ public:
     }
 };
 
-constexpr std::string_view ofText = "of text";
-
 // Several texts may describe writers of one name. People and backups know them as one, whose components each
 // go by the words of their own text.
 class SameNamedWriters : public Writer {
@@ -55,9 +53,9 @@ public:
     WriterUsage usage() const override { return texts_.front()->usage(); }
     std::vector<Component> components(const Wanted& wanted) override {
         std::vector<Component> all;
-        for (std::size_t i = 0; i < texts_.size(); ++i)
-            for (Component& component : texts_[i]->components(wanted)) {
-                component.text.set(ofText, std::to_string(i));
+        for (const auto& text : texts_)
+            for (Component& component : text->components(wanted)) {
+                component.text.set(ofText, text->id());
                 all.push_back(std::move(component));
             }
         return all;
@@ -112,8 +110,8 @@ private:
         return first;
     }
     TextWriter& its(const Component& component) const {
-        const auto number = static_cast<std::size_t>(std::atoi(component.text.get(ofText).c_str()));
-        return *texts_[std::min(number, texts_.size() - 1)];
+        const auto found = std::ranges::find(texts_, component.text.get(ofText), &TextWriter::id);
+        return found == texts_.end() ? *texts_.front() : **found;
     }
 
     const std::vector<std::unique_ptr<TextWriter>> texts_;
