@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -48,12 +49,18 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
 #include "wire/codes.h"
 
 namespace zar {
 namespace {
+
+std::pair<std::uint64_t, std::uint64_t> lookOf(const attrib_t& attrib) {
+    return {attrib.fileSize, attrib.dep.ftLastWriteTime};
+}
 
 ServerObject objectOf(const DirFile& file) {
     return {file.name(), &file.attrib, file.insDate, file.value};
@@ -87,8 +94,6 @@ private:
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     void notRead(const fileSpec_t& directory) override;
 
-    template <class Entry, class Known>
-    int nextOf(Entry entry, Entry lastEntry, Known known, Known lastKnown) const;
     template <class Server>
     Rc ProcList(const fileSpec_t& directory, DirEntryList& local, std::span<const Server> server);
     Rc lookUp(const fileSpec_t& object, DirEntry& entry);
@@ -122,9 +127,11 @@ private:
                                               const ServerObject& server);
     bool changedBefore(const fileSpec_t& object, DirEntry& entry, const dsDate& backedUp);
     using Look = std::pair<std::uint64_t, std::uint64_t>;  // size and date
-    std::set<Look> looksOfOthers(const fileSpec_t& directory, const DirEntryList& local,
-                                 std::span<const DirFilePtr> server) const;
-    bool mayBeAnother(const fileSpec_t& object, DirEntry& entry) const;
+    using Looks = std::map<std::u16string, Look>;          // by names
+    bool forgetsChanges(const fileSpec_t& directory) const;
+    void noteLooks(const DirEntryList& local, Looks known);
+    void lookAround(const fileSpec_t& directory);
+    bool mayBeAnother(const fileSpec_t& object, DirEntry& entry);
     Rc settleDoubts();
     bool wasApart(const Doubt& doubt);
 
@@ -152,6 +159,7 @@ private:
     std::optional<ServerClock> clock_;
     std::vector<Doubt> doubts_;
     std::set<Look> looksOfOthers_;        // in the folder that is compared
+    std::u16string lookedAround_;         // that folder, when single files are
     std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
@@ -314,6 +322,7 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     if (directory.folder && spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() &&
         !inventory_.isOnDisk())
         read_.add(directory.hl, *directory.folder);
+    if (inventory_.isOnDisk() || !takesAllNames()) lookAround(directory);
     if (inventory_.isOnDisk()) return OperandWalk::compare(directory, listing);
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
     DirNode* node = nullptr;
@@ -330,20 +339,19 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
                       node ? node->directories() : std::span<const DirNodePtr>());
     if (rc.ok() && !spec_.noFiles) {
         const std::span<const DirFilePtr> known = node ? node->files() : std::span<const DirFilePtr>();
-        looksOfOthers_ = looksOfOthers(directory, listing.files, known);
+        if (takesAllNames()) {
+            Looks looks;
+            if (forgetsChanges(directory))
+                for (const DirFilePtr& file : known) looks.emplace(file->name(), lookOf(file->attrib));
+            noteLooks(listing.files, std::move(looks));
+        }
         rc = ProcList(directory, listing.files, known);
     }
     if (node) inventory_.leaveDirectory(*node);
     return rc;
 }
 
-// Both lists are in the same order. Below 0 the next name is only here, above 0 only at the server.
-template <class Entry, class Known>
-int IncrementalWalk::nextOf(Entry entry, Entry lastEntry, Known known, Known lastKnown) const {
-    if (entry == lastEntry) return 1;
-    return known == lastKnown ? -1 : order_.compare((*entry)->name, (*known)->name());
-}
-
+// Both lists are in the same order.
 template <class Server>
 Rc IncrementalWalk::ProcList(const fileSpec_t& directory, DirEntryList& local,
                              std::span<const Server> server) {
@@ -351,7 +359,9 @@ Rc IncrementalWalk::ProcList(const fileSpec_t& directory, DirEntryList& local,
     auto entry = local.begin();
     auto known = server.begin();
     while (entry != local.end() || known != server.end()) {
-        const int next = nextOf(entry, local.end(), known, server.end());
+        const int next = entry == local.end()    ? 1
+                         : known == server.end() ? -1
+                                                 : order_.compare((*entry)->name, (*known)->name());
         object.ll = next > 0 ? SharedText((*known)->name()) : (*entry)->name;
         Rc rc;
         if (next > 0)
@@ -570,31 +580,56 @@ std::optional<std::uint64_t> IncrementalWalk::stateInDoubt(const fileSpec_t& obj
 
 // Some disks keep neither numbers of files nor when they were changed. When names came there or went, a file
 // may have got that of another one: pictures of one size and date, which somebody has numbered anew.
-std::set<IncrementalWalk::Look> IncrementalWalk::looksOfOthers(const fileSpec_t& directory,
-                                                               const DirEntryList& local,
-                                                               std::span<const DirFilePtr> server) const {
-    std::set<Look> looks;
-    if (!compared_ || !directory.folder || local.empty() || server.empty() ||
-        keepsFileNumbers(w32AddLongPathPrefix(fmGetRealPathName(directory)),
-                         directory.folder->identity().volume))
-        return looks;
-    const auto lookOf = [](const attrib_t& attrib) {
-        return Look{attrib.fileSize, attrib.dep.ftLastWriteTime};
-    };
-    auto entry = local.begin();
-    auto known = server.begin();
-    while (entry != local.end() || known != server.end()) {
-        const int next = nextOf(entry, local.end(), known, server.end());
-        if (next < 0) looks.insert(lookOf((*entry)->attrib));
-        if (next > 0) looks.insert(lookOf((*known)->attrib));
-        entry += next <= 0;
-        known += next >= 0;
-    }
-    return looks;
+bool IncrementalWalk::forgetsChanges(const fileSpec_t& directory) const {
+    if (!compared_) return false;
+    const std::u16string path = w32AddLongPathPrefix(fmGetRealPathName(directory));
+    const std::uint64_t volume =
+        directory.folder ? directory.folder->identity().volume : fileSystemNumberOf(path);
+    return volume != 0 && !keepsFileNumbers(path, volume);
 }
 
-bool IncrementalWalk::mayBeAnother(const fileSpec_t& object, DirEntry& entry) const {
-    if (!looksOfOthers_.contains({entry.attrib.fileSize, entry.attrib.dep.ftLastWriteTime})) return false;
+// Of files that are only here, or only at the server.
+void IncrementalWalk::noteLooks(const DirEntryList& local, Looks known) {
+    looksOfOthers_.clear();
+    if (known.empty()) return;
+    for (const std::unique_ptr<DirEntry>& entry : local)
+        if (known.erase(entry->name.str()) == 0) looksOfOthers_.insert(lookOf(entry->attrib));
+    for (const auto& [name, look] : known) looksOfOthers_.insert(look);
+}
+
+// For who has not got both lists of the whole folder.
+void IncrementalWalk::lookAround(const fileSpec_t& directory) {
+    Looks known;
+    DirEntryList directories, files;
+    if (forgetsChanges(directory) &&
+        fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).ok()) {
+        const fileSpec_t all = objectIn(directory, u"\\*");
+        const Rc rc = keeper_.run([&] {
+            known.clear();
+            if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = ObjType::file});
+                asked.failed())
+                return asked;
+            BackupAnswers answers(*ctx_.session);
+            BackupObject file;
+            Rc answered;
+            while ((answered = cuGetBackQryResp(answers, file)).ok())
+                known.emplace(file.ll, lookOf(file.attrib));
+            return answered == rc::finished ? rc::success : answered;
+        });
+        if (rc.failed()) known.clear();
+    }
+    noteLooks(files, std::move(known));
+}
+
+bool IncrementalWalk::mayBeAnother(const fileSpec_t& object, DirEntry& entry) {
+    const bool isKnownToChange = !changes_.empty() && forgetsChanges(object);
+    if (changes_.empty() && isAlone_ && lookedAround_ != object.hl.view()) {
+        lookedAround_ = object.hl.str();
+        fileSpec_t directory = object;
+        directory.ll = {};
+        lookAround(directory);
+    }
+    if (!isKnownToChange && !looksOfOthers_.contains(lookOf(entry.attrib))) return false;
     readWhenAlone(object, entry);
     return entry.changeTime == entry.attrib.dep.ftLastWriteTime;
 }
