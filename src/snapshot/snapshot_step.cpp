@@ -59,8 +59,16 @@ Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
     const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
     const auto run = isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec);
     spec.extras.get<SnapshotRequest>().askedWith = run;
-    const Rc rc = baHandleSnapshotPreProcess(run, spec, session);
+    Rc rc = baHandleSnapshotPreProcess(run, spec, session);
+    const Rc withoutVersion = rc;
+    // The server's part is worth having also where no version can stay beside it.
+    if (SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+        rc == rc::providerMissing && own.destination == BackupDest::both && !own.requestor) {
+        own.destination = BackupDest::server;
+        rc = baHandleSnapshotPreProcess(run, spec, session);
+    }
     if (rc.ok() && readsFiles(spec) && !spec.extras.get<SnapshotRequest>().run) readLive(spec, session);
+    if (rc.ok()) rc = withoutVersion;
     if (spec.opType != RequestType::snapDiff) return rc;
     spec.opType = RequestType::incremental;  // what stands against it is told when its turn comes
     return {};

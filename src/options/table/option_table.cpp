@@ -650,7 +650,7 @@ constexpr OptionRow settings[] = {
 constexpr OptionReading anyText = word(0, 0), needed = word(1, 0);  // without a value it would mean all
 constexpr OptionRow ofCommands[] = {
     {u"ABSOLUTE", 3,           OptionId::absolute,            yesNo,   incremental, byAgent | offloaded},
-    {u"BACKUPDESTINATION", 10, OptionId::backupDestination,   anyText, files | backupWriter | restoreWriter | deleteWriterBackup, byAgent},
+    {u"BACKUPDESTINATION", 10, OptionId::backupDestination,   anyText, files | backupWriter | restoreWriter | deleteWriterBackup, byAgent | offloaded},
     {u"BACKUPSETNAME", 10,     OptionId::backupSetName,       anyText, restoreImage | restoreSystemState},
     {u"BACKUPTYPE", 7,         OptionId::backupType,          anyText, backupVm | backupWriter, byAgent},
     {u"BASESNAPSHOTNAME", 13,  OptionId::baseSnapshotName,    anyText, incremental, {}, OptionId::snapDiff},
