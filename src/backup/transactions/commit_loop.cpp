@@ -1,6 +1,7 @@
 #include "backup/transactions/commit_loop.h"
 
 #include <algorithm>
+#include <cmath>
 #include <new>
 #include <utility>
 
@@ -110,6 +111,7 @@ private:
     Rc settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& stopHere);
     Rc giveUp(TxnItem& item);
     Rc end(Round& round);
+    void countPacked(const Round& round);
     void committed();
     void objectCommitted(TxnItem& item);
     Rc aborted(const Round& round, std::uint16_t reason);
@@ -331,6 +333,7 @@ Rc CommitLoop::end(Round& round) {
     if (round.clientAborts) {
         const Rc rc = round.transaction.abort(abortReason::byClient);
         if (isLineLost(rc)) return rc;
+        countPacked(round);
         for (TxnItem& item : spec_.items) {
             if (!item.state.awaitsVote()) continue;
             item.state.notSent();
@@ -358,12 +361,30 @@ Rc CommitLoop::end(Round& round) {
         return rc;
     }
     delayForTest(TEST_TXNDELAY);
+    countPacked(round);
     if (!abortsForTest && rc.ok()) {
         committed();
         return {};
     }
     return aborted(
         round, abortsForTest ? static_cast<std::uint16_t>(testFlagNumber(TEST_ENDTXN)) : spec_.vote.reason);
+}
+
+// Where the line packs, only now is it known what of the objects has left this computer.
+void CommitLoop::countPacked(const Round& round) {
+    const std::uint64_t spared = std::min(session_.connection().takeSparedData(), round.bytes);
+    if (spared == 0) return;
+    // The whole was counted on its way. Unsigned numbers add up to less as well.
+    (void)ctx_.tasklet->ccMsgTimer({.bytes = 0 - spared});
+    const double left = 1 - static_cast<double>(spared) / static_cast<double>(round.bytes);
+    const auto shrink = [left](std::uint64_t& bytes) {
+        bytes = static_cast<std::uint64_t>(std::llround(left * static_cast<double>(bytes)));
+    };
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.awaitsVote()) continue;
+        shrink(item.bytes.sent);
+        if (item.extras.find<TransferCounters>()) shrink(item.extras.get<TransferCounters>().dedup.back());
+    }
 }
 
 void CommitLoop::committed() {

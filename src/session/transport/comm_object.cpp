@@ -211,12 +211,14 @@ Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency 
 }
 
 Rc CommObject::write(StreamTransport& stream, ByteView verb) {
-    const bool gathers = packs && crc == CrcProtocol::none && verb.size() <= packedBlock &&
-                         (packsData || !isDataVerb(VerbView::of(verb)->code()));
+    const bool isData = isDataVerb(VerbView::of(verb)->code());
+    const bool gathers =
+        packs && crc == CrcProtocol::none && verb.size() <= packedBlock && (packsData || !isData);
     if (!gathers || gathered_.size() + verb.size() > packedBlock)
         if (const Rc rc = sendGathered(); rc.failed()) return rc;
     if (!gathers) return stream.write(verb);
     gathered_.insert(gathered_.end(), verb.begin(), verb.end());
+    if (isData) gatheredData_ += verb.size();
     return {};
 }
 
@@ -227,6 +229,9 @@ Rc CommObject::sendGathered() {
     const bool isSmaller = gathered_.size() >= worthIt && packBlock(gathered_, packed_) != 0 &&
                            putVerbHeader(packed_, verb::PackedVerbs::code, packed_.size());
     const Rc rc = transport_->stream()->write(isSmaller ? packed_ : gathered_);
+    // What is packed as one has become smaller alike.
+    if (isSmaller) sparedData_ += (gathered_.size() - packed_.size()) * gatheredData_ / gathered_.size();
+    gatheredData_ = 0;
     gathered_.clear();
     return rc;
 }

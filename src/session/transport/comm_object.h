@@ -19,6 +19,7 @@
 #include <mutex>
 #include <stop_token>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/secret.h"
@@ -120,6 +121,9 @@ public:
     // an object is measured by it.
     std::chrono::microseconds takeSendTime();
 
+    // By how much less of what objects hold went over the line than was sent, since it was last asked for.
+    std::uint64_t takeSparedData() { return std::exchange(sparedData_, 0); }
+
 private:
     void attach(std::unique_ptr<Transport> transport, std::size_t buffers = VerbBufferPool::standardSize);
     template <class Made>
@@ -146,7 +150,8 @@ private:
     std::atomic<std::uint64_t> verbs_{0};  // that have passed
     std::atomic<bool> givenUp_{false};     // the other end, which was silent for too long
     bool readSends_ = true;
-    std::vector<std::uint8_t> gathered_, packed_;  // on their way
+    std::vector<std::uint8_t> gathered_, packed_;      // on their way
+    std::uint64_t gatheredData_ = 0, sparedData_ = 0;  // of objects
     struct {
         BufferLease verbs;
         std::size_t at = 0, end = 0;
