@@ -13,7 +13,12 @@
 #include "platform/names/path_map.h"
 #include "platform/security/token.h"
 #include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "restore/restore_object.h"
+#include "session/session.h"
+#include "verbs/test_conversation.h"
 #include "vm/files_back/files_back.h"
+#include "vm/files_back/machine_files.h"
 
 namespace zar {
 namespace {
@@ -203,6 +208,43 @@ TEST_F(RootsFilesGoBack, keepDatabasesAndTheirLogsTogether) {
                     .ok());
     EXPECT_EQ(machine_.read("home/letters/old/free.db-wal"), log);
     EXPECT_EQ(alone.logs.size(), 1U);
+}
+
+TEST_F(RootsFilesGoBack, areKindsOfRestore) {
+    Conversation line;
+    std::string told;
+    const restNotifyFunc notify = [&](RestoreNews news, restNotifyInfo& info, std::uint32_t value,
+                                      std::uint64_t, double, std::uint32_t) {
+        if (news == RestoreNews::searchFound) told += toUtf8(info.source.ll) + "\n";
+        if (news == RestoreNews::failed) told += "failed " + std::to_string(value) + "\n";
+        return Rc();
+    };
+    restoreObj restObj({std::shared_ptr<SessionObject>(), &line.session()}, RestoreMode::restore, notify);
+    BackupKinds backups;
+    RestoreKinds restores;
+    MachineFiles files;
+    files.join(backups, restores);
+    const auto run = [&](RestoreFunc func, MachineFilesWish wish) {
+        restoreSpec spec;
+        spec.func = func;
+        spec.extras.get<MachineFilesWish>() = std::move(wish);
+        restoreSpec* const unit[] = {&spec};
+        return restores.kinds.at(func)->process(restObj, unit);
+    };
+    const MachineFilesWish letters{.machine = u"web",
+                                   .files = {.source = machine_.linuxPath("backup/letters"),
+                                             .destination = machine_.linuxPath("home/letters")},
+                                   .way = nullptr,
+                                   .pattern = "*r*"};
+    EXPECT_EQ(run(RestoreFunc::vmFileSearch, letters), Rc());
+    EXPECT_EQ(told, letters.files.source + "/old/april\n");
+    EXPECT_EQ(run(RestoreFunc::vmFileCopy, letters), rc::invalidParameter);
+    told.clear();
+    MachineFilesWish copied = letters;
+    copied.way = std::make_shared<AgentWay>(guest_);
+    EXPECT_EQ(run(RestoreFunc::vmFileCopy, copied), Rc());
+    EXPECT_EQ(told, "");
+    EXPECT_EQ(machine_.read("home/letters/old/april"), "from the backup");
 }
 
 }  // namespace
