@@ -67,7 +67,8 @@ LogSettings errorLogSettings(const clientOptions& options) {
             .retentionDays = options.errorLogRetention.days,
             .savePruned = options.errorLogRetention.savePruned,
             .pruneFile = u"zarerlog.pru",
-            .countsRepeated = true};
+            .countsRepeated = true,
+            .isFollowed = true};
 }
 
 LogSettings schedLogSettings(const clientOptions& options) {

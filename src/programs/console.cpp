@@ -39,6 +39,7 @@
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
 #include "system/machine/users.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -207,8 +208,9 @@ Rc Console::judge(const StoreState& state) {
 }
 
 bool Console::isStoreLost(Rc rc) {
-    constexpr Rc ofStore[] = {rc::serverAborted, rc::noServerSpace, rc::notFound,     rc::versionGone,
-                              rc::ioFailure,     rc::crcMismatch,   rc::dbCannotOpen, rc::dbCorrupt};
+    constexpr Rc ofStore[] = {rc::serverAborted, rc::noServerSpace, rc::notFound,
+                              rc::versionGone,   rc::ioFailure,     rc::crcMismatch,
+                              rc::dbCannotOpen,  rc::dbCorrupt,     Rc(abortReason::poolUnavailable)};
     const std::lock_guard lock(screen_);
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;

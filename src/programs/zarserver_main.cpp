@@ -12,6 +12,7 @@ static int run(int argc, char** argv) {
     (void)zar::saveMemoryUnderLimit();
     zar::beginInOrder();
     zar::outliveReaders();
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // a journal reads it
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     if (zar::tellsVersion("zarserver", arguments)) return 0;
     const zar::ServerCommand command = zar::readServerCommand(arguments);

@@ -15,6 +15,10 @@ void tellDiskFailure(std::string_view file) {
     tell(nlMsgText(17450, file));
 }
 
+void tellReadOnlyDisk() {
+    tell(nlMsgText(26851));
+}
+
 void tellScarceRoom(std::uint64_t left, std::u16string_view node, std::uint64_t bytes) {
     tell(nlMsgText(24644, left >> 20, node, bytes >> 20));
 }

@@ -17,6 +17,7 @@ public:
 };
 
 void tellDiskFailure(std::string_view file);
+void tellReadOnlyDisk();  // as the system makes one that fails
 // File systems that give no locks, as some network disks: backups can't lie there.
 void tellNoLocks(std::string_view folder);
 // The last tenth of the disk is reached: who has brought most since the server began.

@@ -83,10 +83,18 @@ struct StorageServer::State {
         acceptors.push_back(std::move(acceptor));
         return {};
     }
+    // False when the thread is asked to stop. Who loses the right to act for others has no session with it.
+    bool wait(std::uint32_t seconds) {
+        for (; seconds > 0; --seconds) {
+            if (psSleepSeconds(1).failed()) return false;
+            if (settings.lookAtProxies()) store.endShutOut();
+        }
+        return true;
+    }
     // Cleans up now and then until the thread is asked to stop.
     void maintain() {
         constexpr std::uint32_t step = 10;
-        for (std::uint32_t waited = step; psSleepSeconds(step).ok(); waited += step) {
+        for (std::uint32_t waited = step; wait(step); waited += step) {
             {
                 std::lock_guard lock(mutex);
                 for (const auto& acceptor : acceptors) acceptor->endStrangers(std::chrono::minutes(1));
@@ -136,6 +144,14 @@ bool StorageServer::isOutdated() {
 bool StorageServer::isGone() {
     CataloguePool::Lease catalogue;
     return state_->store.catalogues.borrow(catalogue).ok() && catalogue->sql().isGone();
+}
+
+bool StorageServer::takeOlderPrograms() {
+    CataloguePool::Lease catalogue;
+    if (state_->store.catalogues.borrow(catalogue).failed() || !catalogue->sql().canWrite()) return false;
+    Rc rc;
+    return catalogue->sql().value(rc, "SELECT 1 FROM facts WHERE name = 'olderPrograms'") &&
+           catalogue->sql().run("DELETE FROM facts WHERE name = 'olderPrograms'").ok();
 }
 
 Rc StorageServer::listenInProcess(std::u16string_view name) {

@@ -50,6 +50,9 @@ public:
     bool isOutdated();
     // Somebody has moved or deleted the directory, or its disk: nothing is stored any more.
     bool isGone();
+    // Once after a newer version has changed the catalogue: programs that lie beside it can't read it any
+    // more.
+    bool takeOlderPrograms();
 
     // Serves sessions of this process that name the listener; those that name none
     // reach the one without a name.

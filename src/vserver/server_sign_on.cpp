@@ -157,11 +157,12 @@ private:
 
     // Whoever shares this machine's memory with the server could read all that it has.
     bool judge(const std::function<bool()>& isRight) {
-        if (line_.inProcess() || line_.method() == CommMethod::sharedMem) return isRight();
+        if (line_.inProcess()) return isRight();
         const Secret ticket = policy_.ticket(session_.client);
         const bool isKnown = !ticket.empty() && session_.client.ticket == ticket;
         const ClientFacts& client = session_.client;
-        return judgePassword({userAlone_ ? client.userId : client.node, line_.partnerAddress(), isKnown},
+        return judgePassword({userAlone_ ? client.userId : client.node, line_.partnerAddress(), isKnown,
+                              line_.method() != CommMethod::sharedMem},
                              isRight);
     }
 
@@ -169,6 +170,7 @@ private:
     // the policy has let it in.
     Rc hear(ReceivedVerb& verb, ByteView& message) {
         if (const Rc rc = line_.receiveVerb(verb); rc.failed()) return rc;
+        if (verb.is<verb::SignOff>()) return rc::finished;  // it has seen that the passwords differ
         verb::SignOnAuthEx two;
         verb::SignOnAuth one;
         if (twoParts_) {

@@ -131,6 +131,8 @@ Rc logFileObj::put(const std::string& entry) {
 }
 
 Rc logFileObj::append(std::string_view text, LineEnd lineEnd) {
+    if (LogListener* const listener = settings_.isFollowed ? current<LogListener>() : nullptr)
+        listener->wrote(text);
     lastEntry_ = dateGetCurrent();
     std::string entry;
     if (lineStart_ || lineEnd == LineEnd::ensure) {
@@ -194,9 +196,8 @@ Rc errorLogWrite(std::string_view text) {
     Logs* logs = current<Logs>();
     if (!logs || insideLog) return {};
     const KeepErrors keep;
-    const std::string shown = fitForLogs(text);
-    if (LogListener* const listener = current<LogListener>()) listener->wrote(shown);
-    return logs->error.write(shown, logFileObj::LineEnd::ensure).ok() ? rc::success : rc::logWriteFailed;
+    return logs->error.write(fitForLogs(text), logFileObj::LineEnd::ensure).ok() ? rc::success
+                                                                                 : rc::logWriteFailed;
 }
 Rc errorLogWrite(std::u16string_view text) {
     return errorLogWrite(toUtf8(text));

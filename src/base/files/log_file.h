@@ -40,6 +40,7 @@ struct LogSettings {
     std::u16string pruneFile = u"zarerlog.pru";  // stands in the log's directory
     bool unicode = false;                        // UTF-16 with byte-order mark; for the audit log
     bool countsRepeated = false;                 // a line that comes again and again is written once a minute
+    bool isFollowed = false;                     // by the LogListener
 };
 
 class logFileObj {
@@ -103,11 +104,11 @@ Rc utOpenLog(logFileObj& log, std::u16string_view name, const LogSettings& setti
 // Creates every missing directory of a path; -1 when that cannot be done.
 Rc utBuildPath(std::u16string_view path);
 
-// Who else wants to hear what goes into the error log, while it is Present.
+// Who else wants to hear what goes into the error log, while it is Present; also what its disk does not take.
 class LogListener {
 public:
     virtual ~LogListener() = default;
-    // From any thread. It writes nothing to the log itself.
+    // From any thread, one after the other. It writes nothing to the log itself.
     virtual void wrote(std::string_view text) = 0;
 };
 

@@ -91,6 +91,21 @@ private:
     std::atomic<bool> told_{false};
 };
 
+// All of its log: 'journalctl -u zarserver' shows it also when the disk fails that the log lies on.
+class SaysAloud final : public LogListener {
+public:
+    explicit SaysAloud(LogListener& administrators) : administrators_(administrators) {}
+    void wrote(std::string_view text) override {
+        while (text.ends_with('\n')) text.remove_suffix(1);
+        std::printf("%s\n", std::string(text).c_str());
+        std::fflush(stdout);
+        administrators_.wrote(text);
+    }
+
+private:
+    LogListener& administrators_;
+};
+
 // Its own, where the owner has given none.
 std::shared_ptr<const TlsServer> certificateOf(const ServerCommand& command) {
     const std::string key = command.key.empty() ? command.directory + "/server.key" : command.key;
@@ -254,6 +269,8 @@ int serve(const ServerCommand& command) {
     pkCondBlock wished;  // that it ends
     StorageServer server(directory, std::move(storage));
     server.onHalt([&] { wished.post(); });
+    SaysAloud saysAloud(server.messages());
+    const Present<LogListener> followed(saysAloud);
     if (Rc rc = server.open(); rc.failed())
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)
                                         : failureText(rc, command.directory, Issue::shown));
@@ -265,7 +282,6 @@ int serve(const ServerCommand& command) {
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsDemand); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");
-    const Present<LogListener> followed(server.messages());
     (void)server.listenSharedMemory(server.port());  // without it clients here use the network, too
     if (isAgent && server.listenPipe(u"\\\\.\\pipe\\lanfree").failed())  // where ENABLELANFREE alone leads
         std::printf(

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "platform/time.h"
 
 namespace zar {
@@ -24,6 +25,14 @@ bool isNewRefusal(std::string_view kind) {
     }
     (void)errorLogWrite(kind);
     return false;
+}
+
+void tellCertificateRefused(std::u16string_view address) {
+    if (isNewRefusal("Other clients have left as soon as they had seen this server's certificate.\n"))
+        (void)errorLogWrite(
+            formatText(u"A client at %s has left as soon as it had seen this server's certificate: it knows "
+                       u"another one, or nobody who vouches for this one.\n",
+                       address));
 }
 
 }  // namespace zar

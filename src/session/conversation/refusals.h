@@ -11,4 +11,7 @@ namespace zar {
 // True for the first of its kind in a minute. Of others the kind alone is logged, and the log counts them.
 bool isNewRefusal(std::string_view kind);
 
+// Clients close the line when they trust no such server, most of them without a word.
+void tellCertificateRefused(std::u16string_view address);
+
 }  // namespace zar

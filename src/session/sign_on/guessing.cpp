@@ -29,9 +29,9 @@ public:
             const Time now = theClock().steady();
             std::erase_if(next_, [&](const auto& entry) { return entry.second <= now; });
             const auto found = next_.find(lane);
-            if (found == next_.end()) {
+            if (found == next_.end() || !who.waits) {
                 if (isRight()) return true;
-                next_[lane] = now + pause;
+                if (who.waits) next_[lane] = now + pause;
                 tell(who, now);
                 return false;
             }

@@ -14,6 +14,7 @@ struct Guesser {
     std::u16string name;     // whose password it should be
     std::u16string address;  // numeric
     bool isKnown = false;    // it has shown what only this one got at an earlier sign-on
+    bool waits = true;       // else he could read all anyway, and is only told of
 };
 
 // `isRight` is asked when the turn has come, and never when the thread has to end before. The error log

@@ -14,6 +14,7 @@
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/conversation/refusals.h"
 #include "session/transport/stuck_lines.h"
 #include "session/transport/tcp_connect.h"
 
@@ -136,7 +137,12 @@ Rc TcpTransport::begin() {
     useTls();
     const Rc rc = tls_->accept(*tlsServer_);
     deadline_.reset();
-    if (rc.failed()) ZAR_TRACE(TR_COMM, "TLS handshake of a client failed: %s\n", tls_->getErrorText());
+    if (rc.ok()) return rc;
+    const std::string why = tls_->getErrorText();
+    ZAR_TRACE(TR_COMM, "TLS handshake of a client failed: %s\n", why);
+    const bool isHis = why.find("alert") != why.npos;  // else a stranger's that speaks something else
+    if (isHis && (why.find("certificate") != why.npos || why.find("unknown ca") != why.npos))
+        tellCertificateRefused(partnerAddress());
     return rc;
 }
 

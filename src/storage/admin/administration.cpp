@@ -4,6 +4,7 @@
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "settings/codes.h"
+#include "status/codes.h"
 #include "storage/containers/stored_places.h"
 
 namespace zar {
@@ -11,6 +12,10 @@ namespace {
 
 std::string reasonOf(Rc rc) {
     if (rc == rc::diskFull) return "No room is left on the server's disk.";
+    if (rc == rc::ioFailure)
+        return "The disk with the backups fails; what the server says names the place (journalctl -u "
+               "zarserver).";
+    if (rc == rc::readOnlyFileSystem) return "The disk with the backups can only be read now.";
     if (rc == rc::optionInvalid)
         return "The server's settings file has a mistake; its error log names the line.";
     if (rc == rc::notFound)

@@ -98,7 +98,7 @@ std::uint16_t removeNode(AdminChanges& changes, const AdminCommand& command) {
     if (rc.ok() && !fileSpaces.empty())
         return changes.fail(
             formatNarrow("Node %s still has backups; this deletes them first: delete filespace %s '*'",
-                         node.name, node.name));
+                         node.name, forShell(node.name)));
     if (rc.ok() && !keptSets(changes.store, toUtf16(node.name)).empty())
         return changes.fail(formatNarrow("Node %s still has backup sets; 'query backupset %s' lists them.",
                                          node.name, node.name));

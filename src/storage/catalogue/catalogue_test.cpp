@@ -17,6 +17,7 @@
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "session/test_server.h"
+#include "status/codes.h"
 #include "storage/catalogue/schema.h"
 #include "storage/containers/containers.h"
 #include "storage/test_client.h"
@@ -212,7 +213,7 @@ TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
         Rc rc;
         EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions, classes"), 0);
         EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions"), oldObjects);
-        EXPECT_EQ(catalogue->sql().run("DELETE FROM versions"), rc::dbCannotOpen);
+        EXPECT_EQ(catalogue->sql().run("DELETE FROM versions"), rc::readOnlyFileSystem);
     }
     EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
 }

@@ -1,5 +1,6 @@
 #include "storage/catalogue/sqlite.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <new>
 #include <string>
@@ -15,6 +16,7 @@
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
+#include "status/codes.h"
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/catalogue/row_sum.h"
@@ -113,15 +115,15 @@ bool lacksFiles(sqlite3* handle, int code) {
     return zar::lacksFiles(why);
 }
 
-// Whether the disk has no room for another file. SQLite tries to read the one that it could not make then,
+// Why the disk takes no other file, if that is so. SQLite tries to read the one that it could not make then,
 // and tells that failure.
-bool isFull(std::u16string_view database) {
+Rc whyNoFile(std::u16string_view database) {
     FileHandle file;
     std::u16string made;
     const Rc rc = psCreateTempFile(file, made, database.substr(0, database.rfind(u'\\')));
     DWORD ignored = 0;
     if (rc.ok()) uc_DeleteFile(made, ignored);
-    return rc == rc::diskFull;
+    return rc == rc::diskFull || rc == rc::readOnlyFileSystem ? rc : rc::success;
 }
 
 }  // namespace
@@ -149,10 +151,15 @@ Rc SqlDatabase::open(std::u16string_view path) {
         sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_RESERVE_BYTES, &reserved);
         code = look("");
     }
-    Rc why = code == SQLITE_OK ? rc::success : meaningOf(code);
-    if (why == rc::dbCannotOpen && isFull(path)) why = rc::diskFull;
-    const bool readable = !lacksFiles(handle_, code) && (why == rc::diskFull || why == rc::ioFailure ||
-                                                         why == rc::dbCannotOpen || why == rc::accessDenied);
+    // Where a disk has failed since SQLite opens it to read, without a word.
+    const bool isReadOnly = code == SQLITE_OK && sqlite3_db_readonly(handle_, "main") == 1;
+    Rc why = isReadOnly ? rc::accessDenied : code == SQLITE_OK ? rc::success : meaningOf(code);
+    if (why == rc::dbCannotOpen || why == rc::accessDenied)
+        if (const Rc disk = whyNoFile(path); disk.failed()) why = disk;
+    constexpr Rc onlyOfWriting[] = {rc::diskFull, rc::readOnlyFileSystem, rc::ioFailure, rc::dbCannotOpen,
+                                    rc::accessDenied};
+    const bool readable =
+        !lacksFiles(handle_, code) && std::ranges::find(onlyOfWriting, why) != std::end(onlyOfWriting);
     if (readable) {
         if (code == SQLITE_IOERR_LOCK) (void)failure(code);  // a reason that people can do something about
         code = connect(name.c_str(), catalogueFile::onlyToRead());

@@ -808,7 +808,7 @@ TEST(StorageSafety, aStoreIsReadWhereNothingCanBeWritten) {
         ASSERT_EQ(contents.size(), 20u);
         for (int i = 0; i < 20; ++i) EXPECT_EQ(contents[static_cast<std::size_t>(i)], contentOf(i));
         EXPECT_EQ(state(), before);
-        EXPECT_EQ(client.store(fs, u"\\", u"more", "data"), full ? 11 : 1);
+        EXPECT_EQ(client.store(fs, u"\\", u"more", "data"), full ? 11 : 24);
     }
     EXPECT_EQ(umount2(disk.c_str(), MNT_DETACH), 0);
 }

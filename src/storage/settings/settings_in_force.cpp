@@ -1,6 +1,7 @@
 #include "storage/settings/settings_in_force.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "base/codes.h"
@@ -9,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/words.h"
+#include "base/threads/threads.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -153,7 +155,7 @@ void SettingsInForce::follow(std::u16string file, std::u16string copy) {
     file_ = std::move(file);
     copy_ = std::move(copy);
     (void)read(file_, known_);
-    seen_ = known_;
+    seen_ = proxiesOf_ = known_;
     keepCopy();
 }
 
@@ -169,6 +171,31 @@ void SettingsInForce::lookAtFile() {
     const bool settled = content == seen_;
     seen_ = std::move(content);
     if (settled && (seen_ != known_ || endsWaiting())) (void)takeUp();
+}
+
+bool SettingsInForce::lookAtProxies() {
+    constexpr std::chrono::milliseconds betweenSteps(200);  // of an editor that writes the file
+    const std::lock_guard lock(fileMutex_);
+    std::string content, before;
+    if (file_.empty() || read(file_, content).failed() || content == proxiesOf_) return false;
+    while (content != before) {
+        before = content;
+        if (psThreadDelay(betweenSteps).failed() || read(file_, content).failed()) return false;
+    }
+    proxiesOf_ = content;
+    StorageSettings written;
+    std::u16string problem;  // is told when the rest is taken up
+    if (content.empty() || readStorageSettings(file_, written, problem).failed()) return false;
+    auto changed = std::make_shared<StorageSettings>(*current());
+    if (changed->proxies == written.proxies || !changed->agentOf.empty()) return false;
+    changed->proxies = std::move(written.proxies);
+    CataloguePool::Lease catalogue;
+    if (store_.catalogues.borrow(catalogue).failed() || !catalogue->sql().canWrite() ||
+        enactProxies(*catalogue, changed->proxies).failed())
+        return false;
+    const std::lock_guard settingsLock(mutex_);
+    settings_ = std::move(changed);
+    return true;
 }
 
 bool SettingsInForce::endsWaiting() {
@@ -202,6 +229,7 @@ Rc SettingsInForce::takeUp() {
     }
     settings.isWritten = true;
     set(std::move(settings));
+    proxiesOf_ = known_;
     keepCopy();
     return {};
 }

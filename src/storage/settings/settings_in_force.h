@@ -30,6 +30,9 @@ public:
     // Takes up what has changed there and was the same at the last look: editors write in steps,
     // and half a policy would let backups go. A file with a mistake changes nothing, and is logged.
     void lookAtFile();
+    // Its lines with PROXY alone, which give a right, or end one, as soon as they are written. True when they
+    // were others than before.
+    bool lookAtProxies();
 
     // Writes the lines of these classes, as the policy has them. They come into force with
     // takeUpWritten; undoWritten puts back what was there. rc::notFound when no file is followed,
@@ -56,6 +59,7 @@ private:
     std::recursive_mutex fileMutex_;  // taken before the other one
     std::u16string file_, copy_;
     std::string known_, seen_;          // what it held when it was taken up, and at the last look
+    std::string proxiesOf_;             // and when its lines with PROXY were
     std::string before_;                // and before it was written
     std::set<std::u16string> decided_;  // whose lines were written
 };

@@ -39,6 +39,7 @@ inline constexpr std::uint8_t retentionFromCreation = 0, retentionFromEvent = 1;
 // A node that may act for another one: see catalogue/proxy_rights.h.
 struct ProxyRight {
     std::u16string agent, target;
+    bool operator==(const ProxyRight&) const = default;
 };
 
 struct StorageSettings {

@@ -5,6 +5,7 @@
 #include "localdb/codes.h"
 #include "restore/codes.h"
 #include "session/codes.h"
+#include "status/codes.h"
 #include "storage/codes.h"
 #include "storage/disk_failures.h"
 
@@ -18,6 +19,8 @@ std::uint16_t abortReason::of(Rc rc) {
     if (rc == rc::crcMismatch) return damagedData;
     if (rc == rc::dedupRefused) return pieceMissing;
     if (rc == rc::backupInUse) return inUse;
+    if (rc == rc::readOnlyFileSystem) tellReadOnlyDisk();
+    if (rc == rc::readOnlyFileSystem || rc == rc::ioFailure) return poolUnavailable;
     // Clients hear only that it was rolled back.
     if (rc == rc::tooManyOpen) tellTooManyOpen();
     if (rc == rc::dbCorrupt) tellDamagedCatalogue();

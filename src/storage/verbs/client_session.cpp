@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "base/text/words.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "localdb/codes.h"
@@ -15,6 +16,7 @@
 #include "platform/text/text.h"
 #include "platform/time.h"
 #include "session/codes.h"
+#include "session/conversation/refusals.h"
 #include "session/sign_on/guessing.h"
 #include "session/sign_on/salted_key.h"
 #include "storage/catalogue/groups_in_use.h"
@@ -71,11 +73,16 @@ ClientSession::ClientSession(CommObject& line, ObjectStore& store, StreamedResto
       store(store),
       restores(restores),
       settings(settingsInForce.current()),
+      settingsInForce_(settingsInForce),
       watch_(std::move(watch)),
       administration_(store, settingsInForce) {}
 
 void ClientSession::serve() {
-    if (signOnClient(line, *this, signedOnAs).failed()) return;
+    if (signOnClient(line, *this, signedOnAs).failed()) {
+        if (!line.lineKey().empty() && signedOnAs.client.node.empty() && line.partnerIsGone())
+            tellCertificateRefused(line.partnerAddress());
+        return;
+    }
     line.partnerIsNew = isNew_;
     line.partnerIsKnown = true;
     const ClientFacts& client = signedOnAs.client;
@@ -206,7 +213,8 @@ Rc ClientSession::endQuestion(std::uint16_t reason) {
 }
 
 void ClientSession::log(const std::u16string& line) {
-    if (store.sessions.mayLog(administrator_ != 0 ? administrator_ : isNew_ ? WriteTurns::newNodes : agent))
+    const std::int64_t who = agent != 0 ? agent : node;  // that has not signed on yet
+    if (store.sessions.mayLog(administrator_ != 0 ? administrator_ : isNew_ ? WriteTurns::newNodes : who))
         (void)errorLogWrite(line);
 }
 
@@ -220,6 +228,7 @@ PartReader& ClientSession::parts() {
 }
 
 Rc ClientSession::actFor(std::u16string_view name) {
+    if (!name.empty()) (void)settingsInForce_.lookAtProxies();
     StoredNode target;
     CataloguePool::Lease catalogue;
     Rc rc = store.catalogues.borrow(catalogue);
@@ -242,7 +251,7 @@ Rc ClientSession::actFor(std::u16string_view name) {
 void ClientSession::logIdleLine(std::u16string_view target) {
     const std::u16string& own = signedOnAs.client.node;
     const auto names = [&](const ProxyRight& line) { return line.agent == own && line.target == target; };
-    if (std::ranges::none_of(settings->proxies, names)) return;
+    if (std::ranges::none_of(settingsInForce_.current()->proxies, names)) return;
     log(
         formatText(u"Node %s may not act for %s: the settings' line 'PROXY %s %s' counts for the nodes that "
                    u"there were when "
@@ -360,6 +369,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     answer.ownSalt = ownSalt_.revealBytes();
     if (answer.resultCode == signOnResult::accepted && answer.authentication != 0 && isTooOld(client))
         answer.resultCode = refusedWithResult31;
+    logRefusal(client, answer.resultCode);
 
     enhanced.version = 2;
     enhanced.resultCode = answer.resultCode;
@@ -369,6 +379,24 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.maxNumMP = 999;
     enhanced.hbjRefreshDays = 9999;
     if (!line.inProcess()) enhanced.eventVector = wantedEvents();
+}
+
+// What the owner has decided, and may have forgotten. The name may be a stranger's.
+void ClientSession::logRefusal(const ClientFacts& client, std::uint8_t result) {
+    const std::u16string& name = client.node;
+    const std::string typed = forShell(toUtf8(name));
+    if (result == signOnResult::locked)
+        log(formatText(
+            u"Node '%s' is refused: it is locked. This lets it in: zaradmc update node %s lock=no\n", name,
+            typed));
+    if (result != signOnResult::unknownNode) return;
+    if (client.administrator)
+        log(formatText(u"'%s' is refused: this server has no such administrator.\n", name));
+    else if (!settings->openRegistration)
+        log(formatText(
+            u"Node '%s' is refused: it is new, and REGISTRATION closed lets no new ones in. This makes "
+            u"it: zaradmc register node %s password=\n",
+            name, typed));
 }
 
 // Somebody whose machine has lost its password gets in with that of an administrator. From here on he is who

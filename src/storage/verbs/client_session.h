@@ -98,9 +98,11 @@ private:
     bool mayRegister();
     void keepSaltedKey();
     bool isTooOld(const ClientFacts& client);
+    void logRefusal(const ClientFacts& client, std::uint8_t result);
     std::uint8_t admitAdministrator(Rc found);
     bool admitUserId(ObjectCatalogue& catalogue, const ClientFacts& client);
 
+    SettingsInForce& settingsInForce_;
     const VerbWatch watch_;
     std::optional<OpenSessions::Place> place_;  // of a client that is not in this process
     std::unique_ptr<PendingChanges> changes_;
