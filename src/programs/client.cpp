@@ -56,6 +56,7 @@
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "storage/containers/strange_parts.h"
+#include "sysstate/recovery_client.h"
 #include "system/machine/directory_overrides.h"
 #include "verbs/codes.h"
 #include "vm/machine/machine_entry.h"
@@ -607,6 +608,12 @@ void Client::leaveStore() {
     newcomer_.reset();
     if (!server_) return;
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
+    if (!borrowedHome_ && server_->takeOlderPrograms())
+        for (const std::string& folder : renewRecoveryClients(optGetCurrentOptions()->storage))
+            console_.warn(
+                "The programs in " + folder +
+                " are older than this one, and can't read these backups any more. The next backup of "
+                "that machine by a newer version renews them.");
     noteMoment();
     server_->stop();
     server_.reset();

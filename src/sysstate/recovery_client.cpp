@@ -233,6 +233,19 @@ StoreFact factOf(const std::string& store, const std::string& machine, std::stri
     return {store, "rescue", formatNarrow("%016llx %s", shortDigestOf(text), machine)};
 }
 
+// The one of these folders that the script starts, whatever lies beside it.
+bool startsIn(std::string_view script, const std::string& programs) {
+    return script.find("$here/" + programs + "/zarc\"") != script.npos;
+}
+
+// By the head of a program. 0 for none.
+std::uint16_t processorOf(const std::u16string& program) {
+    constexpr std::size_t place = 18;
+    FileView view;
+    if (psFileMap(view, program).failed() || view.bytes().size() < place + 2) return 0;
+    return static_cast<std::uint16_t>(view.bytes()[place] | view.bytes()[place + 1] << 8);
+}
+
 // Of no other version than those that this home has put there, when it remembers any.
 bool isRemembered(const StoreFacts& known, const std::string& store, const std::string& machine,
                   const std::u16string& folder) {
@@ -246,8 +259,7 @@ bool isRemembered(const StoreFacts& known, const std::string& store, const std::
     return std::ranges::none_of(known, isOfMachine) ||
            std::ranges::any_of(namesIn(typedPathOf(folder), failed), [&](const std::string& name) {
                const std::u16string programs = below(folder, name);
-               // The one that the script starts, whatever lies beside it.
-               return text.find("$here/" + name + "/zarc\"") != text.npos &&
+               return startsIn(text, name) &&
                       std::ranges::find(known, factOf(store, machine, text, programs)) != known.end();
            });
 }
@@ -272,6 +284,25 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), text);
     if (rc.ok()) removeOthers(folder, version);
     return rc;
+}
+
+std::vector<std::string> renewRecoveryClients(std::u16string_view store) {
+    std::vector<std::string> older;
+    const std::u16string rescue = std::u16string(store) + u"\\rescue";
+    const std::uint16_t own = processorOf(psGetProgramDir() + u"\\zarc");
+    std::error_code ignored;
+    for (const std::string& machine : namesIn(typedPathOf(rescue), ignored)) {
+        std::u16string folder = below(rescue, machine);
+        std::string text;
+        if (psReadWholeFile(folder + u'\\' + toUtf16(scriptName), text).failed()) continue;
+        const bool runsHere =
+            std::ranges::any_of(namesIn(typedPathOf(folder), ignored), [&](const std::string& name) {
+                return startsIn(text, name) && processorOf(below(folder, name) + u"\\zarc") == own;
+            });
+        if (!runsHere || writeRecoveryClient(store, toUtf16(machine), folder).failed())
+            older.push_back(typedPathOf(folder));
+    }
+    return older;
 }
 
 RecoveryClient stateOfRecoveryClient(std::u16string_view store, std::u16string_view node) {

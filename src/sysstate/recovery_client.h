@@ -18,6 +18,10 @@ namespace zar {
 // Brings it up to date. `folder` receives where it is. After a failure the former one is as it was.
 Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder);
 
+// The same for all machines that have one beside these backups: a newer version has changed their catalogue.
+// Those that stay as they are, since they are of another kind of processor or nothing can be written there.
+std::vector<std::string> renewRecoveryClients(std::u16string_view store);
+
 // Whether it is of another version or missing. It has no room where it would take much of what backups need.
 enum class RecoveryClient { isCurrent, isMissing, hasNoRoom };
 RecoveryClient stateOfRecoveryClient(std::u16string_view store, std::u16string_view node);

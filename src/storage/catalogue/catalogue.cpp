@@ -112,7 +112,9 @@ Rc ObjectCatalogue::upgrade() {
     if (rc.failed()) return rc;
     if (version >= schema::top) return version == schema::top ? rc::success : rc::dbDownlevel;
     if (rc = schema::climb(sql_, *version); rc.failed()) return rc;
-    return transaction.commit();
+    rc = sql_.run(
+        "INSERT OR REPLACE INTO facts VALUES('olderPrograms', 1)");  // StorageServer::takeOlderPrograms
+    return rc.ok() ? transaction.commit() : rc;
 }
 
 // --- Nodes ---
@@ -163,9 +165,10 @@ Rc ObjectCatalogue::noteAccess(std::int64_t node, std::string_view platform, std
     // A sign-on need not wait for the disk: nothing depends on this date.
     FirstFailure failure;
     failure.note(sql_.run("PRAGMA synchronous = NORMAL"));
-    failure.note(sql_.run("UPDATE nodes SET lastAccess = ?, platform = ?, "
-                          "hardware = ifnull(nullif(?, ''), hardware) WHERE id = ?",
-                          now, platform, hardware, node));
+    failure.note(
+        sql_.run("UPDATE nodes SET lastAccess = ?, platform = ?, "
+                 "hardware = ifnull(nullif(?, ''), hardware) WHERE id = ?",
+                 now, platform, hardware, node));
     failure.note(sql_.run("PRAGMA synchronous = FULL"));
     return failure.result();
 }
