@@ -62,6 +62,7 @@
 #include "settings/option_ids.h"
 #include "status/codes.h"
 #include "system/paths/operands.h"
+#include "system/paths/system_state_names.h"
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
@@ -261,7 +262,12 @@ private:
         takesEverything_ = true;
         if (command_.set) {
             for (const ServerCorrEntryPtr& entry : table_->ctGetSortedItems())
-                if (splitUncName(entry->fsName)) paths_.push_back(u"{" + entry->fsName + u"}\\");
+                if (splitUncName(entry->fsName))
+                    paths_.push_back(u"{" + entry->fsName + u"}\\");
+                else if (command_.bringsObjects)  // of a set that another system has written
+                    console_.warn(formatNarrow(
+                        "%s stays in the set: only files come back.",
+                        psIsSystemStateFsName(entry->fsName) ? u"The system state" : entry->fsName));
         } else if (const Rc rc = findByDescription(*session_, options_, node_, paths_); rc.failed()) {
             return rc;
         }

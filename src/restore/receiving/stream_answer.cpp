@@ -56,7 +56,8 @@ Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
             return objectBegins(readVerb<verb::BackInsNorm>(verb), next);
         case verb::ObjectInsNorm::code:
             if (const auto object = readVerb<verb::ObjectInsNorm>(verb))
-                return object->objType == ObjType::filespace ? Rc() : objectBegins(object, next);
+                return object->objType == ObjType::filespace ? fileSpaceBegins(*object)
+                                                             : objectBegins(object, next);
             return rc::outOfSequence;
         case verb::ObjectSetInsNorm::code:
             return checkSet(readVerb<verb::ObjectSetInsNorm>(verb));
@@ -188,6 +189,14 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
     next.mayWait = !object.isBase && object.baseId == 0;
     next.comesOnce = set_.has_value();
     return {};
+}
+
+// It has no data. Of some the files stay in the set.
+Rc StreamAnswer::fileSpaceBegins(const verb::ObjectInsNorm& entry) {
+    bool isFile = false;
+    Rc told;
+    if (const Rc rc = groups_.take(restObj_, spec_, entry, {}, isFile, told); rc.failed()) return rc;
+    return told.failed() ? choice_.tellRequestFailed(told) : rc::success;
 }
 
 // Other servers put more than files into their sets.

@@ -83,6 +83,7 @@ private:
     Rc take(const auto& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
     bool isWantedFolder(Object& object, Rc& told);
+    Rc fileSpaceBegins(const verb::ObjectInsNorm& entry);
     Rc takeOfSet(const verb::ObjectInsNorm& entry, Object& object, bool& isFile);
     void goBelow(std::u16string_view hlFilter);
     void deleteThere(const Object& object);

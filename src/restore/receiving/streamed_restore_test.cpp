@@ -25,7 +25,9 @@ namespace {
 using Answer = std::function<Rc(RestoreNews, const restNotifyInfo&, Rc)>;
 
 // All of C:\data, to its place.
-Rc restoreData(Conversation& line, const Answer& answer) {
+Rc restoreData(
+    Conversation& line, const Answer& answer,
+    const std::function<void(restoreSpec&)>& choose = [](restoreSpec&) {}) {
     restoreSpec spec;
     fileSpec_t source = fmNewFileSpec(u"C:", u"\\data", u"\\*");
     source.fsID = 1;
@@ -40,6 +42,7 @@ Rc restoreData(Conversation& line, const Answer& answer) {
         shared);
     spec.initSpec(*session, source, std::nullopt, RestoreFunc::restore);
     spec.subdir = spec.noQryRestore = true;
+    choose(spec);
     return nqrNoQryRestore(restObj, spec);
 }
 
@@ -142,6 +145,50 @@ TEST(StreamedRestore, leavesOutWhatNobodyAskedFor) {
     };
     EXPECT_EQ(restoreData(line, hears), Rc());
     EXPECT_EQ(failures, std::vector<Rc>{rc::notAskedFor});
+}
+
+// Sets that other servers have written also tell what was deleted, and have states of machines.
+TEST(StreamedRestore, knowsWhatSetsHaveBesideFiles) {
+    Conversation line;
+    line.peer.on<verb::NoQueryRestoreEnh>([](TestPeer::Client& client, const ReceivedVerb&) {
+        std::vector<std::uint8_t> attributes;
+        AttribToNet({}, attributes);
+        verb::ObjectInsNorm entry;
+        entry.objType = ObjType::filespace;
+        entry.fsName = std::u16string_view(u"SYSTEM OBJECT");
+        entry.fsType = std::u16string_view(u"SYSTEM");
+        Rc rc = send(client.connection, entry);
+        entry.objType = ObjType::file;
+        entry.objState = ObjState::inactive;
+        entry.fsName = std::u16string_view(u"C:");
+        entry.fsType = std::u16string_view(u"NTFS");
+        entry.hl = std::u16string_view(u"\\data\\");
+        entry.ll = std::u16string_view(u"old");
+        entry.objInfo = attributes;
+        if (rc.ok()) rc = send(client.connection, entry);
+        if (rc.ok()) rc = send(client.connection, verb::EndObjData());
+        if (rc.ok()) rc = send(client.connection, verb::EndNoQueryRestore());
+        return rc.ok() ? client.connection.flushVerbs() : rc;
+    });
+    std::vector<Rc> failures;
+    const auto hears = [&](RestoreNews news, const restNotifyInfo&, Rc why) {
+        if (news == RestoreNews::failed) failures.push_back(why);
+        return rc::success;
+    };
+    TestMachine& machine = line.process.machine;
+    machine.write("then/data/old", "deleted since");
+    for (const bool deletes : {false, true}) {
+        line.session().attr.names.proxy = deletes;
+        EXPECT_EQ(restoreData(line, hears,
+                              [&](restoreSpec& spec) {
+                                  spec.destFileSpec = fmNewFileSpec(u"C:", u"\\then", u"");
+                                  spec.fileRun = std::make_shared<RestoreRun>(u"C:\\then");
+                                  spec.deletesInactive = deletes;
+                              }),
+                  Rc());
+        EXPECT_EQ(machine.exists("then/data/old"), !deletes);
+    }
+    EXPECT_EQ(failures, std::vector<Rc>{rc::systemStateOfOthers});
 }
 
 }  // namespace
