@@ -23,7 +23,6 @@
 #include "options/table/option_names.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
-#include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
@@ -115,20 +114,6 @@ std::string unchangeableText(const std::string& folder) {
     if (isEmpty || isOwn(folder + "/data")) return text + " This makes it yours: " + makesOwnText(folder);
     return text + " Let -storage name a folder of your own" +
            (ownerOf(folder) == "root" ? ", or begin the line with sudo." : ".");
-}
-
-// People name the disk, and the backups lie in a folder on it.
-std::string backupsBelow(const std::string& folder) {
-    std::error_code ignored, why;
-    std::string closed;
-    for (const std::string& name : namesIn(folder, ignored)) {
-        const std::filesystem::path below = std::filesystem::path(folder) / name;
-        if (std::filesystem::exists(below / "data", why) &&
-            std::filesystem::exists(below / "catalogue.db", ignored))
-            return " There are some in " + below.string() + ".";
-        if (why == std::errc::permission_denied && name != "lost+found") closed = below;
-    }
-    return closed.empty() ? "" : " Some may be in another folder: " + unreadableText(closed);
 }
 
 // Somebody has deleted the data, and the catalogue stays: what is found damaged is sent again.
@@ -401,6 +386,16 @@ std::string Client::store() const {
     return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
+// "/mnt/disk EXCLUDE *.tmp", or with a remark behind it.
+static bool hasMoreThanFolder(const std::string& value) {
+    std::istringstream words(value.substr(std::min(value.find(' '), value.size())));
+    for (std::string word; words >> word;) {
+        const OptionRow* const option = optGetOptionName(toUtf16(word));
+        if (word.starts_with('#') || (option && toUtf8(option->name) == word)) return true;
+    }
+    return false;
+}
+
 // Whether backups can lie there, or be read.
 Rc Client::checkStore(const std::u16string& storage) {
     const std::string folder = typedPathOf(storage);
@@ -408,10 +403,10 @@ Rc Client::checkStore(const std::u16string& storage) {
         return console_.refuse(
             rc::invalidParameter,
             "STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
-    if (folder.find(" #") != folder.npos && !psFileExists(storage))
+    if (hasMoreThanFolder(folder) && !psFileExists(storage))
         return console_.refuse(rc::invalidParameter,
                                "STORAGE takes all of its line as the folder, and there is no '" + folder +
-                                   "'. A remark has a line of its own.");
+                                   "'. A remark or another option has a line of its own.");
     if (const Rc rc = console_.judge(
             KnownStores(home_).stateOf(folder, onlyReads_ ? StoreUse::look : StoreUse::change));
         rc.failed() || onlyReads_)
@@ -511,7 +506,7 @@ bool Client::isStoreGone(const std::string& folder) {
     const KnownStores known(home_);
     if (!known.has(folder)) return false;
     console_.fail(KnownStores::goneText(folder) + " Put them back, or let -storage name where they are now." +
-                  (onlyReads_ ? "" : known.beginAnewText(folder)) + KnownStores::movedDiskText(folder));
+                  known.beginAnewText(folder) + KnownStores::movedDiskText(folder));
     return true;
 }
 
@@ -528,14 +523,8 @@ void Client::tellOfServerBefore() {
 Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
     const std::string folder = typedPathOf(options->storage);
-    if (const Rc found = KnownStores::look(folder); found.failed()) {
-        if (found == rc::accessDenied)
-            console_.fail(unreadableText(folder));
-        else if (!isStoreGone(folder))
-            console_.fail("There are no backups in " + folder + "." + backupsBelow(folder) +
-                          KnownStores(home_).elsewhereText(folder));
-        return rc::notFound;
-    }
+    if (const Rc found = KnownStores::look(folder); found.failed())
+        return console_.refuse(rc::notFound, KnownStores(home_).whyNoneText(folder, found));
     std::u16string node;
     if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node, others_);
         rc.failed()) {

@@ -15,12 +15,14 @@
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"
+#include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/containers/strange_parts.h"
@@ -30,6 +32,29 @@ namespace {
 
 std::string realPath(const std::string& folder) {
     return typedPathOf(followLinks(windowsPathOf(folder)));
+}
+
+// People name the disk, and the backups lie in a folder on it.
+std::string backupsBelow(const std::string& folder) {
+    std::error_code ignored, why;
+    std::string closed;
+    for (const std::string& name : namesIn(folder, ignored)) {
+        const std::filesystem::path below = std::filesystem::path(folder) / name;
+        if (std::filesystem::exists(below / "data", why) &&
+            std::filesystem::exists(below / "catalogue.db", ignored))
+            return " There are some in " + below.string() + ".";
+        if (why == std::errc::permission_denied && name != "lost+found") closed = below;
+    }
+    return closed.empty() ? "" : " Some may be in another folder: " + unreadableText(closed);
+}
+
+// Who checks a folder that is backed up means the backups of it.
+std::string ownStoreText() {
+    const std::string own = typedPathOf(optGetCurrentOptions()->storage);
+    return KnownStores::look(own).failed() ? ""
+                                           : " Those in " + own +
+                                                 " are read by 'zarc check' alone: it takes a folder that "
+                                                 "holds backups.";
 }
 
 }  // namespace
@@ -175,6 +200,15 @@ std::string KnownStores::readableText(const std::string& folder) {
     return "The disk of " + folder + " keeps no owners and rights of files: " + readers +
            " can read root's backups there. With the line 'INCLUDE.ENCRYPT /.../*' in zar.opt they are "
            "encrypted.";
+}
+
+std::string KnownStores::whyNoneText(const std::string& folder, Rc found) const {
+    if (found == rc::accessDenied) return unreadableText(folder);
+    if (has(folder))
+        return goneText(folder) + " Put them back, or name the folder where they are now." +
+               movedDiskText(folder);
+    return "There are no backups in " + folder + "." + backupsBelow(folder) + elsewhereText(folder) +
+           ownStoreText();
 }
 
 std::string KnownStores::goneText(const std::string& folder) {

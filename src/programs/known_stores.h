@@ -34,8 +34,6 @@ public:
     bool has(const std::string& folder) const { return stores_.facts().find("at", folder); }
     void remember(const std::string& folder) const;
     std::vector<std::string> all() const;
-    // Who has typed -storage or sudo once may look for those backups where his own would lie; else empty.
-    std::string elsewhereText(const std::string& folder) const;
     // Those with backups in them. Where a disk may not answer nobody looks.
     std::vector<std::string> inUse() const;
 
@@ -43,6 +41,8 @@ public:
     static bool isEmptied(const std::string& folder);
     // Whether any folder has backups: rc::success, rc::accessDenied or rc::notFound.
     static Rc look(const std::string& folder);
+    // Why look() has found none, for who wants to read them, and where they may be.
+    std::string whyNoneText(const std::string& folder, Rc found) const;
     static std::string failedDiskText(const std::string& folder);
     // Where the disk may be mounted now: desktops choose another place after it was pulled out.
     static std::string movedDiskText(const std::string& folder);
@@ -62,6 +62,8 @@ public:
     static std::string ownDiskText(const std::string& folder);
 
 private:
+    // Who has typed -storage or sudo once may look for those backups where his own would lie; else empty.
+    std::string elsewhereText(const std::string& folder) const;
     // When the disk of a folder is not mounted any more, or answers only errors; else empty.
     static std::string lostDiskText(const std::string& folder);
     // Its disk is not there: /etc/fstab has one for that place, or the backups were on one. Backups that

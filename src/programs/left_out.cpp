@@ -195,7 +195,12 @@ void warnOfOtherStore(Console& console, const std::vector<std::u16string>& opera
         for (; folder.has_relative_path(); folder = folder.parent_path()) homes.insert(folder.string());
     }
     for (const std::string& home : homes) {
-        const std::string file = home + "/.zar/zar.opt";
+        const std::string file = home + "/.zar/zar.opt", beside = home + "/zar.opt";
+        if (const std::string store = home.empty() || beside == own ? "" : storeNamedIn(beside);
+            !store.empty())
+            return console.warn("These backups lie in " + typedPathOf(options->storage) +
+                                ", on this computer's own disk, and are lost with it: nobody reads '" +
+                                store + "' in " + beside + ". The options are in " + own + ".");
         const std::string store = home.empty() || file == own ? "" : storeNamedIn(file);
         if (store.empty()) continue;
         console.warn("These backups lie in " + typedPathOf(options->storage) +

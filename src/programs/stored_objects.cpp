@@ -12,8 +12,6 @@
 #include "base/text/name_tests.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
-#include "programs/backed_up_folders.h"
-#include "programs/file_lists.h"
 #include "programs/shown_names.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
@@ -240,6 +238,15 @@ bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQu
     return hasOnlyDeleted(session, insideOf(folder), question);
 }
 
+dsDate emptiedAt(SessionObject& session, const fileSpec_t& folder) {
+    const fileSpec_t inside = insideOf(folder);
+    if (!hasOnlyDeleted(session, inside)) return {};
+    const SessionLock lock(session);
+    FoundVersion newest;
+    (void)hlQryNewestBackup(session, {.spec = inside, .objState = ObjState::inactive}, newest);
+    return newest.record.expDate;
+}
+
 std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
     std::unordered_map<std::u16string, bool> deleted;
     const auto take = [&](const BackupObject& object) {
@@ -298,117 +305,6 @@ std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path
         if (isDrive && (!found || found->lastBackOpDate < entry->lastBackOpDate)) found = entry;
     }
     return found ? u"{" + found->fsName + u"}" + path.substr(2) : path;
-}
-
-bool StoredList::isMeant(const BackupObject& object) {
-    if (!selection_) return true;
-    const Selection::Part part = selection_->partOf(object.hl, object.ll);
-    return part >= (leavesOutItself_ ? Selection::Part::inside : Selection::Part::itself) &&
-           once_.isNew(object.record.objId);
-}
-
-Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
-             const StoredQuestion& question, StoredList& list) {
-    std::shared_ptr<FileList> files;
-    if (const Rc rc = openFileList(console, line, files); rc.failed()) return rc;
-    ServerCorrTable table{std::u16string(question.node)};
-    ServerFileSpaces server(table, session);
-    if (const Rc rc = server.load(); rc.failed()) return rc;
-
-    const bool subdir = optGetCurrentOptions()->subdir;
-    const bool olderToo = line.options.has(u"INACTIVE") || line.options.pitDate;
-    const bool archived = question.repository == Repository::archive;
-    const auto show = [&](std::u16string path, const std::u16string& named) -> Rc {
-        fileSpec_t spec;
-        if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
-        const bool namesInside = spec.hl.size() > 1 && path.ends_with(u'\\');
-        fileSpec_t itself = spec;
-        if (namesInside)
-            if (const Rc rc = parseRestOperand(path.substr(0, path.size() - 1), server, itself); rc.failed())
-                return rc;
-        const bool isFolder = storedAs(session, itself, question) == Stored::folder;
-        if (isFolder && !namesInside)
-            if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
-        const std::size_t before = list.shown_;
-        using Contents = Selection::Contents;
-        list.leavesOutItself_ = isFolder || path.ends_with(u'\\');
-        Selection::Words words{.named = itself,
-                               .contents = subdir                  ? Contents::all
-                                           : list.leavesOutItself_ ? Contents::files
-                                                                   : Contents::none,
-                               .inSubfolders = subdir && !list.leavesOutItself_};
-        if (!namesInside && path.ends_with(u'\\') && !isFolder) words.named.hl = words.named.ll = {};
-        const bool isRoot = words.named.hl.size() + words.named.ll.size() < 2;
-        if (isRoot) list.leavesOutItself_ = false;  // it stands in no other folder's list
-        list.selection_.emplace(words);
-        list.once_ = {};
-        const std::vector<Selection::Question> questions = list.selection_->questions();
-        Rc rc;
-        for (const Selection::Question& next : questions) {
-            if (rc.failed() || spec.fsID == 0) break;  // of some file spaces nothing was ever stored
-            fileSpec_t asked = spec;
-            asked.hl = next.hl;
-            asked.ll = next.ll;
-            list.once_.begins(&next == &questions.back());
-            rc = list.show(asked);
-        }
-        if (rc.failed() || list.shown_ > before) return rc;
-        const std::string name = typedPathOf(named);
-        const std::string advice = archived || olderToo ? "" : " -inactive shows deleted files, too.";
-        if (const std::string first = firstBackupText(session, spec, question); !first.empty()) {
-            console.failMissing("There was no backup of " + name + " then. " + first);
-            return Rc(abortReason::noMatch);
-        }
-        if (!question.description.empty() || line.options.toDate) {
-            console.failMissing("Nothing of " + name + " has that " +
-                                (question.description.empty() ? "date." : "description.") + advice);
-            return Rc(abortReason::noMatch);
-        }
-        if (isFolder) {
-            console.remark((line.options.fromDate ? "Nothing is new in " + name + " since then."
-                                                  : name + " is empty there.") +
-                           advice);
-            return rc;
-        }
-        if (archived)
-            console.failMissing("There is no such archive. (" + name +
-                                ") 'zarc query archive' tells which there are, and -description=NAME means "
-                                "all of one.");
-        else
-            console.failMissing("There is no such backup. (" + name + ")" + advice +
-                                (subdir ? "" : " -subdir=yes looks in all folders below.") +
-                                (question.set || !question.node.empty() ? "" : whatElseThereIs(session)));
-        return Rc(abortReason::noMatch);
-    };
-    FirstFailure failure;
-    for (const std::string& typed : line.operands)
-        failure.note(show(storedPath(session, console, server, table, typed, question), changedPath(typed)));
-    while (const auto entry = files ? files->next() : std::nullopt) {
-        if (entry->rc.failed()) console.fail(entry->rc, entry->text);
-        failure.note(entry->rc.failed()
-                         ? entry->rc
-                         : show(exactNameFirst(session, console, server,
-                                               pathAtNode(table, entry->path, question.node), question),
-                                entry->path));
-    }
-    failure.note(checkListed(console, files, [&](const std::u16string& path) {
-        return isStored(session, server, pathAtNode(table, path, question.node), question);
-    }));
-    if (list.hasFolders_ && !subdir) console.remark("-subdir=yes shows what is in the folders, too.");
-    return failure.result();
-}
-
-Rc showAll(SessionObject& session, std::u16string_view node, StoredList& list) {
-    ServerCorrTable table(node);
-    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
-    FirstFailure failure;
-    for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
-        fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
-        spec.fsID = entry->fsID;
-        spec.space.edit().fsCSType = entry->isUnicode();
-        failure.note(list.show(spec));
-    }
-    return failure.result();
 }
 
 }  // namespace zar

@@ -75,6 +75,7 @@ std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpa
 bool hasOnlyDeleted(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 // Whether all that a folder held was deleted here before its last backup.
 bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
+dsDate emptiedAt(SessionObject& session, const fileSpec_t& folder);  // by the server's clock; else zero
 
 // Files below a folder that were deleted here, and are still kept.
 std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
@@ -87,30 +88,5 @@ std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, cons
 
 // File spaces of another node are named after its machine: "C:\\home" is "{\\\\ITSNAME\\c$}\\home" there.
 std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path, std::u16string_view node);
-
-// The answer to a query: lines on the console.
-class StoredList {
-public:
-    virtual ~StoredList() = default;
-    virtual Rc show(const fileSpec_t& spec) = 0;  // what it asks the store for
-
-protected:
-    friend Rc showNamed(SessionObject&, Console&, const CommandLine&, const StoredQuestion&, StoredList&);
-    // False for answers that nobody means, and for those that came before.
-    bool isMeant(const BackupObject& object);
-
-    std::size_t shown_ = 0;
-    bool hasFolders_ = false;
-
-private:
-    std::optional<Selection> selection_;  // none: all that there is
-    bool leavesOutItself_ = false;
-    AnsweredOnce once_;
-};
-// Shows what the operands name, and the files of a list. abortReason::noMatch when there is nothing of one.
-Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
-             const StoredQuestion& question, StoredList& list);
-// All that there is, in every file space of a node; empty: the session's.
-Rc showAll(SessionObject& session, std::u16string_view node, StoredList& list);
 
 }  // namespace zar

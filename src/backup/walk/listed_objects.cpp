@@ -90,9 +90,9 @@ Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     if (left != 0) (void)nlMsgTextLogW(2104, left);
     // Who lists folders may take what is in them for safe.
     if (rc.ok() && objects.areFoldersAlone() && !spec.noFiles)
-        nlOutputMsg(Severity::W,
-                    u"The list names only folders, and means just them, not what is in them: 'find FOLDER' "
-                    u"lists that, too.");
+        tellWarning(
+            u"The list names only folders, and means just them, not what is in them: 'find FOLDER' lists "
+            u"that, too.");
     return rc;
 }
 

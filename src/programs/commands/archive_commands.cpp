@@ -22,6 +22,7 @@
 #include "programs/run_output.h"
 #include "programs/shown_names.h"
 #include "programs/stored_days.h"
+#include "programs/stored_lists.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"

@@ -57,6 +57,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
+#include "programs/costly_lines.h"
 #include "programs/earlier_key.h"
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
@@ -523,9 +524,14 @@ constexpr std::string_view lineForAll =
     " This line in zar.opt has all files: INCLUDE.ENCRYPT /.../*\n"
     "Then 'zarc incremental FOLDER -absolute' sends them again, enciphered.";
 
-// Who begins to encipher hears what that costs, and may take all that is stored for enciphered.
-void tellOfReadableBackups(Console& console, SessionObject& session,
-                           const std::vector<std::u16string>& operands) {
+// What somebody has seen last of what his lines with ENCRYPT do.
+std::string fileOfSeenLines() {
+    return homeDirectory() + "/machine/enciphers";
+}
+
+// Who begins to encipher hears what that costs, and may take all that is stored for enciphered. Answers the
+// lines of now, unless somebody has seen what they do.
+std::string tellOfReadableBackups(Console& console, SessionObject& session) {
     const bool isWatched = wantedDetail() != Detail::quiet;
     const Options options = optGetCurrentOptions();
     const auto isSet = [&](OptionId id) {
@@ -538,8 +544,8 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
         now += line + '\n';
     const bool enciphers = !now.empty();
     if (!enciphers) now = isSet(OptionId::encryptionType) || isSet(OptionId::encryptKey) ? how : no;
-    const std::string file = homeDirectory() + "/machine/enciphers", before = textOf(file);
-    if (before == now) return;
+    const std::string before = textOf(fileOfSeenLines());
+    if (before == now) return {};
     if (isWatched && enciphers && (before.empty() || before == no || before == how)) {
         ServerCorrTable table;
         const SessionLock lock(session);
@@ -557,33 +563,41 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
                               readableWholesText(session, table)
                         : ""));
     }
-    if (const std::string part = enciphers ? readablePart(*options, operands) : ""; !part.empty()) {
-        const std::string text = "Not all of " + part +
-                                 " is enciphered: your lines with ENCRYPT don't fit the rest." +
-                                 std::string(lineForAll);
-        isWatched ? console.say(text) : console.warn(text);  // until somebody has seen it, who may mean it so
+    if (now == how) {
+        const std::string text =
+            "Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." + std::string(lineForAll);
+        isWatched ? console.say(text) : console.warn(text);
     }
-    if (now == how)
-        console.inform("Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." +
-                       std::string(lineForAll));
-    if (isWatched) (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
+    return now;
 }
 
 // After a run. Lines with ENCRYPT may fit nothing that there is: each night then stores all of it readable.
-static void tellOfNothingEnciphered(Console& console, SessionObject& session,
-                                    const std::vector<std::u16string>& operands) {
+// That they don't fit all is told until somebody has seen it, who may mean it so.
+static void tellOfReadableFiles(Console& console, SessionObject& session,
+                                const std::vector<std::u16string>& operands, const std::string& newLines) {
     const Options options = optGetCurrentOptions();
+    const GlobalRC* const told = globalRC();
+    if (told && told->getMax() >= 12) return;  // nothing may have been stored
+    const bool isWatched = wantedDetail() != Detail::quiet;
+    if (isWatched && !newLines.empty()) (void)replaceFile(windowsPathOf(fileOfSeenLines()), newLines);
+    const bool enciphers = !mxTypedStatements(*options, IeMode::include, IeKind::encryption).empty();
+    const std::string part = enciphers ? readablePart(*options, operands) : "";
+    if (part.empty()) return;
     // In the older form, and with keys that the server keeps, nothing tells what is enciphered.
     const bool isUnknown = options->setBy[static_cast<std::size_t>(OptionId::encryptionType)] != 0 ||
                            options->encryptKey == EncryptKey::generate;
-    if (isUnknown || mxTypedStatements(*options, IeMode::include, IeKind::encryption).empty() ||
-        readablePart(*options, operands).empty())
-        return;
     ServerCorrTable table;
     const SessionLock lock(session);
     const auto hasEnciphered = [](const auto& each) { return hasNote(each->fsInfo); };
-    if (table.ctGetTable(session).failed() || std::ranges::any_of(table.ctGetItems(), hasEnciphered)) return;
-    console.warn("Nothing is enciphered: no file fits your lines with ENCRYPT." + std::string(lineForAll));
+    if (!isUnknown && table.ctGetTable(session).ok() &&
+        std::ranges::none_of(table.ctGetItems(), hasEnciphered))
+        return console.warn("Nothing is enciphered: no file fits your lines with ENCRYPT." +
+                            std::string(lineForAll));
+    if (newLines.empty()) return;
+    const std::string text = "Not all of " + part +
+                             " is enciphered: your lines with ENCRYPT don't fit the rest." +
+                             std::string(lineForAll);
+    isWatched ? console.say(text) : console.warn(text);
 }
 
 // What killed processes have left in this home.
@@ -735,6 +749,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
                                 !line.operands.empty() && optGetCurrentOptions()->offloadNodeName.empty();
     const std::vector<std::u16string> gone =
         seesWhatIsGone ? takeGoneNames(*session, operandsOf(line), operands) : std::vector<std::u16string>();
+    warnOfGone(console, gone);
     FolderTurn turn;
     if (command.kind == RunKind::incremental)
         if (const Rc rc = turn.take(console, client.store(), operands); rc.failed()) return rc;
@@ -760,7 +775,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     const bool isImage = command.type == RequestType::image;  // enciphered whatever the lines have
-    tellOfReadableBackups(console, *session, isImage ? std::vector<std::u16string>() : operands);
+    const std::string newLines = tellOfReadableBackups(console, *session);
     LeftOut leftOut(operands, client.store());
     FollowedLinks followed;
     std::ranges::copy_if(operands, std::back_inserter(followed.paths), [&](const std::u16string& operand) {
@@ -842,7 +857,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
             "restore' gives up.",
             utFormatUInt32(awaited.count())));
     if (isOurs && failure.result() != rc::abortedByUser) leftOut.tell(console, line);
-    if (!isImage) tellOfNothingEnciphered(console, *session, operands);
+    if (isPlain && isOneOf(command.kind, RunKind::incremental, RunKind::selective))
+        warnOfCostlyLines(console, *session, line, operands);
+    tellOfReadableFiles(console, *session, isImage ? std::vector<std::u16string>() : operands, newLines);
     if (command.archived) *command.archived = output.restored();
     if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
     return failure.result();

@@ -27,6 +27,7 @@
 #include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "programs/why_nothing.h"
 #include "restore/codes.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -154,7 +155,8 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             continue;
         }
         if (found.folders.empty() && found.files.empty()) {
-            console.failMissing("There is no such backup. (" + name + ")");
+            const std::string why = whyNothingText(session, spec, {}, {.path = name, .isOfNow = true});
+            console.failMissing("There is no such backup. (" + name + ")" + (why.empty() ? "" : '\n' + why));
             return Rc(abortReason::noMatch);
         }
         const auto isGone = [&](const fileSpec_t& one) { return hasOnlyDeleted(session, one); };

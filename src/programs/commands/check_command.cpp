@@ -248,15 +248,6 @@ Rc confirmBackups(Client&, Console& console, const CommandLine& line) {
     return {};
 }
 
-// Who names a folder that is backed up means the backups of it.
-static std::string ownStoreText() {
-    const std::string own = typedPathOf(optGetCurrentOptions()->storage);
-    return KnownStores::look(own).failed() ? ""
-                                           : " Those in " + own +
-                                                 " are read by 'zarc check' alone: it takes a folder that "
-                                                 "holds backups.";
-}
-
 Rc check(Client&, Console& console, const CommandLine& line) {
     std::u16string folder;
     if (!line.operands.empty()) {
@@ -274,16 +265,8 @@ Rc check(Client&, Console& console, const CommandLine& line) {
             KnownStores(homeDirectory()).stateOf(shown, repairs ? StoreUse::change : StoreUse::look));
         rc.failed())
         return rc;
-    if (const Rc found = KnownStores::look(shown); found.failed()) {
-        if (found == rc::accessDenied)
-            console.fail(unreadableText(shown));
-        else if (KnownStores(homeDirectory()).has(shown))
-            console.fail(KnownStores::goneText(shown) + KnownStores::movedDiskText(shown));
-        else
-            console.fail("There are no backups in " + shown + "." +
-                         KnownStores(homeDirectory()).elsewhereText(shown) + ownStoreText());
-        return rc::notFound;
-    }
+    if (const Rc found = KnownStores::look(shown); found.failed())
+        return console.refuse(rc::notFound, KnownStores(homeDirectory()).whyNoneText(shown, found));
     if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty())
         return console.refuse(rc::accessDenied, "A catalogue that root makes is closed to " + owner +
                                                     ", whose backups these are. This repairs them: sudo -u " +

@@ -30,6 +30,7 @@
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_days.h"
+#include "programs/stored_lists.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"

@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
@@ -475,7 +476,7 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     if (rc.failed()) return rc;
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.",
                              titleOfVersion(version), takenAt(version), typedPathOf(place),
-                             typedPathOf(place)));
+                             forShell(typedPathOf(place))));
     return {};
 }
 
@@ -499,7 +500,7 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
         return tellNotExposed(console, rc, rc == rc::alreadyExists ? place : document);
     else
         console.say(formatNarrow("It is seen at %s. 'zarc unexpose %s' ends that.", typedPathOf(place),
-                                 typedPathOf(place)));
+                                 forShell(typedPathOf(place))));
     return rc;
 }
 

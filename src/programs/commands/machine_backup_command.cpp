@@ -132,10 +132,10 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
     const Rc ended = volumes.vmVddkEndOffloadMount();
     if (ended.failed())
         console.fail("The volumes of " + name + " are still mounted. 'zarc unexpose " +
-                     volumes.dataSet().MountPoint + "' ends that.");
+                     forShell(volumes.dataSet().MountPoint) + "' ends that.");
     if (rc.ok())
-        console.inform("These files come back by 'zarc restore " + toUtf8(machine.krvNodeName) +
-                       ":/ FOLDER/'.");
+        console.inform("These files come back by 'zarc restore " +
+                       forShell(toUtf8(machine.krvNodeName) + ":/") + " FOLDER/'.");
     return rc.ok() ? ended : rc;
 }
 

@@ -286,7 +286,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
             (void)followLinksOfMachine(*files.front().dataSet, root);  // the search tells what is missing
             return listFound(console, root);
         }
-        return console.refuse("'zarc -agent=" + node + " list " + root + "' lists a folder there.");
+        return console.refuse("'zarc -agent=" + node + " list " + forShell(root) + "' lists a folder there.");
     }
     for (std::size_t i = 0; i < files.size(); ++i)
         if (const Rc rc = prepare(console, machine, names[i], destination, files[i]); rc.failed()) return rc;

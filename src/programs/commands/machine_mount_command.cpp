@@ -246,8 +246,8 @@ bool loginInMachine(Console& console, const std::string& machine, StoredLogin& l
     const std::optional<Secret> password =
         user && !user->empty() ? console.askSecret("Password of " + *user + ":") : std::nullopt;
     if (!password) {
-        console.fail("It takes a login in " + machine + ": zarc set password -type=guest " + machine +
-                     " USER");
+        console.fail("It takes a login in " + machine + ": zarc set password -type=guest " +
+                     forShell(machine) + " USER");
         return false;
     }
     login = {toUtf16(*user), *password};

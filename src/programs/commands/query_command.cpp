@@ -29,6 +29,7 @@
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_days.h"
+#include "programs/stored_lists.h"
 #include "programs/stored_objects.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"

@@ -548,7 +548,10 @@ private:
         else if (result == Rc(abortReason::noMatch) && tellFirstBackups())
             return result;
         else if (result == Rc(abortReason::noMatch) && !command_.set && node_.empty()) {
-            if (paths_.size() == 1 && !console_.hasTold(result)) console_.fail(result, paths_.front());
+            if (paths_.size() == 1 && !console_.hasTold(result)) {
+                console_.complain(failureText(result, typedPathOf(paths_.front()), Issue::logged));
+                console_.noteTold(result);  // what to do is told once the reason is known
+            }
             std::string link;
             for (const std::string& typed : sources_)
                 if (link.empty()) link = othersLinkText(typed);
@@ -558,12 +561,10 @@ private:
                 console_.say(
                     "A pattern means files here. With -subdir=yes it means folders, too, and all below "
                     "them.");
-            else if (paths_.size() == 1 && isFileTypedAsFolder(paths_.front()))
-                console_.say("It is no folder there: leave out the / at its end.");
             else if (tellOfDatabases(Came::nothing)) {
                 // An older version among the files would be no help.
             } else if (const std::string why = whyNothing(); !why.empty())
-                console_.say(why);
+                console_.fail(why);
         }
         if (result == Rc(abortReason::noMatch) && !node_.empty())
             console_.say("Does " + toUtf8(node_) +
@@ -684,7 +685,7 @@ private:
         bool told = false;
         for (const std::u16string& path : paths_) {
             const std::string first = firstBackupText(*session_, sourceAt(path).itself, question_);
-            if (!first.empty()) console_.say(first);
+            if (!first.empty()) console_.fail(first);
             told |= !first.empty();
         }
         return told;
@@ -737,8 +738,9 @@ private:
 
     std::string whyNothing() {
         if (paths_.size() != 1) return {};
-        const std::u16string path = withoutEnd(paths_.front());
-        return whyNothingText(*session_, sourceAt(path).itself, typedPathOf(path), question_, isOfNow());
+        const std::u16string& path = paths_.front();
+        return whyNothingText(*session_, sourceAt(path).itself, question_,
+                              {.path = typedPathOf(path), .isOfNow = isOfNow()});
     }
 
     Rc addRequests(QzcRestoreController& controller) {

@@ -6,6 +6,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "platform/files/files.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
@@ -69,8 +70,8 @@ std::uint16_t makeBackupSet(AdminQuestion& question, const AdminCommand& command
     if (rc.failed()) return question.fail(rc);
     question.answer.say(formatNarrow("The server keeps %s of %s: %s files, %s.", wanted.name, node.name,
                                      utFormatUInt64(set.files()), utFormatByteCount(set.bytes())));
-    question.answer.say(
-        formatNarrow("%s gets it back with: zarc restore backupset %s", node.name, wanted.name));
+    question.answer.say(formatNarrow("%s gets it back with: zarc restore backupset %s", node.name,
+                                     forShell(toUtf8(wanted.name))));
     if (set.isWhole()) return commandResult::done;
     question.answer.say("Some files are damaged in the backups, and in the set as well. 'check' names them.");
     return commandResult::incomplete;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/text/words.h"
 #include "vm/host/libvirt/libvirt.h"
 #include "vm/model/codes.h"
 
@@ -48,7 +49,7 @@ Rc GuestFreeze::begin(virDomain* machine, std::chrono::seconds limit) {
                 rc::hostRefused,
                 "its guest agent does not answer. A script that it calls with \"freeze\" may hang; when that "
                 "ends and the machine stands still, 'virsh domfsthaw " +
-                    std::string(virDomainGetName(machine)) + "' lets it go on");
+                    forShell(virDomainGetName(machine)) + "' lets it go on");
         else if (fails)
             rc = failure(rc::hostRefused,
                          "a script that its guest agent calls with \"freeze\" has failed, or taken too long; "
