@@ -367,14 +367,18 @@ Rc ADAdaptor::ReplaceByTombstone(std::u16string_view tombstone, std::u16string_v
     const std::string aside = name + " (replaced " + std::to_string(std::time(nullptr)) + ")";
     if (const Rc rc = mapRC(client_.rename(toUtf8(newDN), aside, parent), "ldap_rename_s"); rc.failed())
         return rc;
-    if (const Rc rc = ReanimateTombstone(tombstone, newDN); rc.failed()) {
-        const std::u16string why = problem_;
-        if (mapRC(client_.rename(aside + "," + parent, name, parent), "ldap_rename_s").failed())
-            (void)errorLogWrite(formatText(u"%s is called %s now: %s", newDN, aside, problem_));
-        problem_ = why;
-        return rc;
+    Rc rc = ReanimateTombstone(tombstone, newDN);
+    if (rc.ok()) {
+        rc = mapRC(client_.remove(aside + "," + parent), "DeleteDSObject");
+        if (rc.ok()) return rc;
+        (void)client_.remove(toUtf8(newDN));  // it is a deleted one again
+        tombstones_.reset();
     }
-    return mapRC(client_.remove(aside + "," + parent), "DeleteDSObject");
+    const std::u16string why = problem_;
+    if (mapRC(client_.rename(aside + "," + parent, name, parent), "ldap_rename_s").failed())
+        (void)errorLogWrite(formatText(u"%s is called %s now: %s", newDN, aside, problem_));
+    problem_ = why;
+    return rc;
 }
 
 // --- Objects return from a copy ---

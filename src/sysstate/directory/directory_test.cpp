@@ -5,6 +5,7 @@
 #include <set>
 #include <sstream>
 #include <thread>
+#include <tuple>
 
 #include "base/codes.h"
 #include "base/trace/trace_flags.h"
@@ -15,11 +16,15 @@
 #include "platform/system_info.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "restore/restore_object.h"
+#include "session/session.h"
 #include "sysstate/codes.h"
 #include "sysstate/directory/adaptor.h"
+#include "sysstate/directory/directory_restore.h"
 #include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"
 #include "sysstate/directory/object_restore.h"
+#include "verbs/test_conversation.h"
 
 namespace zar {
 namespace {
@@ -217,6 +222,20 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     std::vector<ADSObject> live;
     ASSERT_EQ(domain.EnumerateAD(toUtf16(sales), live), Rc());
     ASSERT_EQ(live.size(), 2u);
+    const struct {
+        std::u16string search;
+        LdapScope scope;
+        std::vector<std::u16string> found;
+    } scopes[] = {{toUtf16(sales), LdapScope::object, {toUtf16(sales)}},
+                  {toUtf16(sales), LdapScope::children, {name}},
+                  {u"", LdapScope::subtree, {domain.domainDN()}}};
+    for (const auto& one : scopes) {
+        std::vector<ADSObject> found;
+        EXPECT_EQ(domain.EnumerateAD(one.search, found, one.scope), Rc());
+        std::vector<std::u16string> names;
+        for (const ADSObject& object : found) names.push_back(object.objectName);
+        EXPECT_EQ(names, one.found);
+    }
     setTestFlag(TEST_ADSEARCHASYNC, true);
     setTestFlag(TEST_ADSEARCHPAGESIZE, true, 1);
     std::vector<ADSObject> oneByOne;
@@ -264,6 +283,49 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     EXPECT_EQ(valuesOf(anna, "description"), std::vector<std::string>{"sells pears"});
     EXPECT_EQ(valuesOf(anna, "memberOf"), std::vector<std::string>{sellers});
     for (const std::u16string& one : refused) std::printf("refused: %s\n", toUtf8(one).c_str());
+
+    // What has got others below it meanwhile stays, and the error log has what the directory said.
+    const std::string berta = "CN=Berta," + sales;
+    ASSERT_EQ(client.remove(anna), 0);
+    ASSERT_EQ(client.remove(sales), 0);
+    add(sales, "organizationalUnit");
+    add(berta, "user", {{"sAMAccountName", {"berta"}}});
+    ADAdaptor again;
+    ASSERT_EQ(again.connect(toUtf16(url)), Rc());
+    deleted.clear();
+    ASSERT_EQ(again.EnumerateDeletedObjects(toUtf16(sales), deleted), Rc());
+    EXPECT_EQ(again.ReplaceByTombstone(deleted.front().distinguishedName, toUtf16(sales)),
+              rc::directoryNotAllowed);
+    EXPECT_EQ(valuesOf(berta, "sAMAccountName"), std::vector<std::string>{"berta"});
+    deleted.clear();
+    EXPECT_EQ(again.EnumerateDeletedObjects(toUtf16(sales), deleted), Rc());
+    EXPECT_EQ(deleted.size(), 2u);
+
+    // Whoever calls the engine names them as requests.
+    ASSERT_EQ(client.remove(berta), 0);
+    ASSERT_EQ(client.remove(sales), 0);
+    setTestFlag(TEST_ADLDAPSERVER, true, 0, url);
+    Conversation line;
+    restoreObj restObj({std::shared_ptr<SessionObject>(), &line.session()}, RestoreMode::restore,
+                       [](auto&&...) { return rc::success; });
+    restObj.shared.globalData->replaceMode = Replace::all;
+    BackupKinds backups;
+    RestoreKinds restores;
+    DirectoryRestore kind;
+    kind.join(backups, restores);
+    line.process.machine.write("exported/" + toUtf8(savedDirectoryName), machine.read("saved.ldif"));
+    for (const auto& [func, search, dn] : {std::tuple(RestoreFunc::reanimate, berta, berta),
+                                           std::tuple(RestoreFunc::directoryService, sales, anna)}) {
+        restoreSpec spec;
+        spec.func = func;
+        spec.extras.get<DirectoryObjects>() = {toUtf16(search), u"C:\\exported"};
+        restoreSpec* const unit[] = {&spec};
+        const Rc ended = restores.kinds.at(func)->process(restObj, unit);
+        EXPECT_TRUE(ended.ok() || ended == rc::attributesMissing) << ended.number();
+        EXPECT_EQ(valuesOf(dn, "sAMAccountName").size(), 1u) << dn;
+        EXPECT_NE(valuesOf(dn, "sAMAccountName").front(), "is not there") << dn;
+    }
+    clearTestFlags();
 }
 
 // The program that serves a copy is one that passes on what the controller says.
