@@ -14,6 +14,7 @@
 #include "platform/processes/libraries.h"
 #include "platform/text/buffers.h"
 #include "platform/text/text.h"
+#include "platform/this_computer.h"
 
 namespace zar {
 namespace {
@@ -24,12 +25,6 @@ constexpr std::u16string_view systemDirectory = u"C:\\Windows\\System32";
 constexpr DWORD majorVersion = 6;
 constexpr DWORD minorVersion = 3;
 constexpr DWORD build = 9600;
-
-std::string hostName() {
-    char name[HOST_NAME_MAX + 1] = "";
-    gethostname(name, sizeof name - 1);
-    return name;
-}
 
 // "en_GB.UTF-8" and its likes, with the numbers and names that Windows gives them.
 struct Language {
@@ -67,7 +62,7 @@ bool exists(std::u16string_view path) {
 
 std::u16string computerName() {
     if (const Machine* machine = current<Machine>()) return machine->computerName();
-    std::u16string name = toUtf16(hostName());
+    std::u16string name = toUtf16(systemName());
     name.resize(std::min({name.size(), name.find(u'.'), std::size_t{15}}));
     upperCase(name);
     return name;
@@ -113,7 +108,7 @@ BOOL GetComputerNameW(WCHAR* buffer, DWORD* size) {
 }
 
 BOOL GetComputerNameExW(COMPUTER_NAME_FORMAT format, WCHAR* buffer, DWORD* size) {
-    std::string host = zar::hostName();
+    std::string host = zar::systemName();
     const std::size_t dot = std::min(host.find('.'), host.size());
     std::u16string name;
     switch (format) {

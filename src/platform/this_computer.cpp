@@ -43,10 +43,14 @@ std::vector<std::string> addressesOfCards() {
 
 }  // namespace
 
+std::string systemName() {
+    char name[256] = "";
+    gethostname(name, sizeof name - 1);
+    return name;
+}
+
 std::u16string hostName() {
-    char host[256] = "";
-    gethostname(host, sizeof host - 1);
-    std::string name = host;
+    std::string name = systemName();
     if (name.empty()) name = "linux";
     // Many machines have this one.
     if (const std::string id = machineId(); name.starts_with("localhost") && !id.empty()) name += "." + id;

@@ -16,7 +16,9 @@
 
 namespace zar {
 
-// The system's own name, whatever a machine directory calls the computer.
+// What the system calls itself, whatever a machine directory calls the computer.
+std::string systemName();
+// The same for a computer that has to be told from others: many are "localhost".
 std::u16string hostName();
 
 class ComputersOfHome : NoCopy {

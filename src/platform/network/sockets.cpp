@@ -471,13 +471,6 @@ int getnameinfo(const Address& address, std::string& host) {
     return error;
 }
 
-int gethostname(std::string& name) {
-    char host[256] = "";
-    const int outcome = result(::gethostname(host, sizeof host - 1));
-    name = host;
-    return outcome;
-}
-
 int setLargestSegment(SOCKET socket, int bytes) {
     return ::setsockopt(number(socket), IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes);
 }

@@ -135,7 +135,6 @@ int getsockopt(SOCKET socket, Option option, int& value);
 // 0 or an error number (WSAHOST_NOT_FOUND, WSATRY_AGAIN). The order is the resolver's.
 int getaddrinfo(std::string_view host, std::uint16_t port, Family family, std::vector<Address>& addresses);
 int getnameinfo(const Address& address, std::string& host);  // fails when the address has no name
-int gethostname(std::string& name);
 
 // What the other machine has confirmed since the connection was made.
 std::uint64_t confirmedBytes(SOCKET socket);

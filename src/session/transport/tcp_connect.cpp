@@ -12,6 +12,7 @@
 #include "platform/errors.h"
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
+#include "platform/this_computer.h"
 #include "session/codes.h"
 #include "session/transport/stuck_lines.h"
 
@@ -170,8 +171,7 @@ void SetSocketOptions(SOCKET socket, const TcpInfo& info) {
 }
 
 std::u16string hostAddress(std::u16string_view host, CommMethod method) {
-    std::string name = toUtf8(host);
-    if (name.empty()) (void)winsock::gethostname(name);
+    const std::string name = host.empty() ? systemName() : toUtf8(host);
     std::vector<Address> addresses;
     if (GetHostnameOrNumber(name, 0, method, addresses).ok()) return toUtf16(addresses.front().text());
     if (method == CommMethod::v6Tcpip)

@@ -1,15 +1,14 @@
 #include "vm/host/host.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdlib>
 
+#include "platform/this_computer.h"
 #include "vm/host/machines/state_files.h"
 
 namespace zar {
 
-Host::Host() : inventory(computerName()) {
+Host::Host() : inventory(systemName()) {
     about_.name = "libvirt";
     about_.apiType = "VirtualCenter";  // so that hosts and folders can be selected
     about_.apiVersion = about_.version = "6.0";
@@ -22,12 +21,6 @@ Rc Host::connect(const std::string& address) {
     const Rc rc = connection.open(address);
     if (rc.ok()) serviceContent = &content_;
     return rc;
-}
-
-std::string Host::computerName() {
-    char name[256] = "";
-    gethostname(name, sizeof name - 1);
-    return name;
 }
 
 Domain Host::domainOf(Reference reference) {

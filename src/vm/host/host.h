@@ -31,8 +31,6 @@ public:
     const InventoryObject* machine(virDomain* domain);
     const InventoryObject* datastore(const std::string& name);
 
-    static std::string computerName();
-
 private:
     host::AboutInfo about_;
     host::ServiceContent content_;
