@@ -155,9 +155,8 @@ void keepWritable(const DataHandle& object) {
 // Anybody can make a folder that is missing where all may write, and waits for what comes into it. Entries of
 // earlier versions don't prove whose it was.
 bool isOfSomebodyShutOut(const DataHandle& object) {
-    const bool takesFolders = object.isForced() && RunningAsAdministrator();
     return object.stoodBefore && object.attrib.mod >= levelOfInodes &&
-           !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !takesFolders && !object.security.empty() &&
+           !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.security.empty() &&
            !ReplacedFolders::contain(object.file.get()) &&
            shutsOutOwner(object.file.get(), object.security, object.run->hasDestination());
 }

@@ -234,8 +234,17 @@ Rc RestoreFolders::goThroughLink(const Folder& above, View path, const Way& way,
 
 Rc RestoreFolders::refuse(View path) {
     known_[keyOf(path)].isRefused = true;
-    open_.erase(std::u16string(path));
+    open_.clear();
     return rc::folderExchanged;
+}
+
+// It, or one that it lies in: the folder that was asked for is opened by its path.
+bool RestoreFolders::isRefused(View path) const {
+    for (std::size_t end = path.size(); end != 0 && end != path.npos; end = path.rfind(u'\\', end - 1))
+        if (const auto known = known_.find(keyOf(path.substr(0, end)));
+            known != known_.end() && known->second.isRefused)
+            return true;
+    return false;
 }
 
 // Unfinished ones are alike, and each becomes somebody else's.
@@ -265,7 +274,7 @@ Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
         return whyNotEntered(ERROR_NOT_READY);
     const auto [found, isFirst] = known_.try_emplace(keyOf(path));
     Known& known = found->second;
-    if (known.isRefused || (!isFirst && !folder->isStill(known.seen))) return rc::folderExchanged;
+    if (isRefused(path) || (!isFirst && !folder->isStill(known.seen))) return rc::folderExchanged;
     const Folder::Identity now = folder->identity();
     if (isOfOtherPath(path, now)) return rc::folderExchanged;
     if (isFirst || known.seen.number == 0) known.seen = now;
@@ -296,10 +305,11 @@ void RestoreFolders::know(View path, HANDLE folder) {
     struct stat facts {};
     if (folder && (!opened || fstat(opened->descriptor(), &facts) != 0 || !S_ISDIR(facts.st_mode))) return;
     const std::lock_guard guard(mutex_);
+    if (!folder) return static_cast<void>(refuse(path));
     Known& known = known_[keyOf(path)];
-    known.isRefused = !folder;
-    if (!folder || known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
-    if (folder) known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
+    known.isRefused = false;
+    if (known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
+    known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
     if (facts.st_mode == unfinishedFolder)
         unfinished_[{facts.st_dev, facts.st_ino}] = keyOf(path);
     else

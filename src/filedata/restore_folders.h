@@ -97,6 +97,7 @@ private:
     Rc findOnce(std::u16string_view path, const Way& way, FolderPtr& folder);
     Rc keep(std::u16string_view path, const FolderPtr& folder);
     Rc refuse(std::u16string_view path);  // what is in it in the backup stays out, too
+    bool isRefused(std::u16string_view path) const;
     bool isOfOtherPath(std::u16string_view path, const Folder::Identity& folder);
 
     const std::u16string destination_, top_;

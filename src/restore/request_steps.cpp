@@ -14,7 +14,6 @@
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "platform/names/fences.h"
-#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/people.h"
 #include "reduction/sealing/sealed_note.h"
@@ -24,6 +23,7 @@
 #include "restore/choosing/selection.h"
 #include "restore/receiving/decryption_key.h"
 #include "restore/restore_kind.h"
+#include "restore/writing/closed_sources.h"
 #include "restore/writing/database_logs.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
@@ -78,21 +78,6 @@ ObjectsFrom sourceOf(const restoreSpec& spec) {
     return source;
 }
 
-// Whoever could not get to the objects shall not by way of their new place. A folder that is gone may have
-// been closed.
-bool liesBehindClosed(const restoreSpec& spec, std::vector<std::uint32_t>& owners) {
-    fileSpec_t named = spec.srcFileSpec;
-    named.hl = spec.selection->top();
-    const std::u16string top = fmGetPathName(named);
-    DWORD error = 0;
-    FolderPtr folder = Folder::open(top + u'\\', Folder::Links::follow, error);
-    if (!folder) folder = Folder::open(top.substr(0, top.rfind(u'\\') + 1), Folder::Links::follow, error);
-    if (!folder) return true;
-    OthersAround around = othersAround(folder->number());
-    owners = std::move(around.owners);
-    return around.areKeptOut;
-}
-
 // What comes to another place is new there.
 RestoredObjectListener* listenerFor(restoreObj& restObj, const restoreSpec& spec) {
     if (spec.func != RestoreFunc::restore || spec.destFileSpec || !restoreKinds().listener) return nullptr;
@@ -111,9 +96,9 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     spec.fileRun = runFor(spec);
     spec.fileRun->source = sourceOf(spec);
-    std::vector<std::uint32_t> owners;
-    if (spec.destFileSpec && spec.fileRun->source.isThisComputer && liesBehindClosed(spec, owners))
-        spec.fileRun->folders.keepClosed(std::move(owners));
+    if (spec.destFileSpec && spec.fileRun->source.isThisComputer)
+        if (auto insiders = restObj.shared.closedSources->insidersOf(restObj, spec))
+            spec.fileRun->folders.keepClosed(std::move(*insiders));
     const Replace mode = restObj.shared.globalData->replaceMode;
     if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;

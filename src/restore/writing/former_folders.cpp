@@ -158,7 +158,13 @@ private:
         if (!psFileExists(folder.place)) return {};  // it comes back with its rights
         const restListEntry first = list_.entry(files.front());
         FolderRights then;
-        if (const Rc rc = readRights(first, folder, then); rc.failed()) return rc;
+        BackupObject object;
+        object.attrib = folder.attrib;
+        object.record.objId = folder.id;
+        object.record.restoreOrder = folder.order;
+        object.record.objType = folder.objType;
+        if (const Rc rc = readFormerRights(restObj_, *first.spec, folder.path, object, then); rc.failed())
+            return rc;
         if (!wasClosedToOwner(folder.place, then, first.hasDestination)) return {};
         for (const std::size_t file : files) {
             if (list_.isIgnored(file)) continue;
@@ -170,25 +176,6 @@ private:
         return {};
     }
 
-    Rc readRights(const restListEntry& file, const Version& folder, FolderRights& rights) {
-        if (file.spec->extras.find<LocalSource>()) {
-            const FileHandle source = openFolder(fmGetFullName(inSnapshot(*file.spec, folder.path, u"")));
-            return source.isOpen() && readFileSecurity(source.get(), rights) == 0 ? rc::success
-                                                                                  : rc::readFailed;
-        }
-        ReadRequest reading(*restObj_.sessP, file.spec->srcFileSpec, [&](const restListEntry&) {
-            return std::make_unique<RightsPlace>([&](FolderRights read) { rights = std::move(read); });
-        });
-        BackupObject object;
-        object.attrib = folder.attrib;
-        object.record.objId = folder.id;
-        object.record.restoreOrder = folder.order;
-        object.record.objType = folder.objType;
-        restoreObj reader(restObj_.sessP, restObj_.rpType, {}, {.keyRing = restObj_.shared.keyRing});
-        const Rc rc = reader.list.rpAdd(reading.entryOf(object));
-        return rc.ok() ? rpProcessRestList(reader, reading.spec) : rc;
-    }
-
     restoreObj& restObj_;
     RestoreList& list_;
     std::map<std::u16string, Versions> folders_;  // by their paths at the server, the newest first
@@ -196,9 +183,9 @@ private:
 
 }  // namespace
 
-// Who replaces everything wants the folders as they were, too. Others than root see what they may see.
-bool asksForFormerRights(const restoreObj& restObj) {
-    return restObj.shared.globalData->replaceMode != Replace::all && RunningAsAdministrator();
+// Others than root see what they may see.
+bool asksForFormerRights() {
+    return RunningAsAdministrator();
 }
 
 bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed) {
@@ -207,10 +194,24 @@ bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bo
 }
 
 Rc leaveOutOfOthersFolders(restoreObj& restObj) {
-    return asksForFormerRights(restObj) ? FormerFolders(restObj).leaveOut() : rc::success;
+    return asksForFormerRights() ? FormerFolders(restObj).leaveOut() : rc::success;
 }
 
 // --- What a folder's entry says ---
+
+Rc readFormerRights(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
+                    const BackupObject& folder, FolderRights& rights) {
+    if (spec.extras.find<LocalSource>()) {
+        const FileHandle source = openFolder(fmGetFullName(inSnapshot(spec, path, u"")));
+        return source.isOpen() && readFileSecurity(source.get(), rights) == 0 ? rc::success : rc::readFailed;
+    }
+    ReadRequest reading(*restObj.sessP, spec.srcFileSpec, [&](const restListEntry&) {
+        return std::make_unique<RightsPlace>([&](FolderRights read) { rights = std::move(read); });
+    });
+    restoreObj reader(restObj.sessP, restObj.rpType, {}, {.keyRing = restObj.shared.keyRing});
+    const Rc rc = reader.list.rpAdd(reading.entryOf(folder));
+    return rc.ok() ? rpProcessRestList(reader, reading.spec) : rc;
+}
 
 Rc RightsPlace::open(const restListEntry& entry, OpenMode mode) {
     restListEntry file = entry;

@@ -16,8 +16,11 @@ namespace zar {
 Rc leaveOutOfOthersFolders(restoreObj& restObj);
 
 // For who has no list.
-bool asksForFormerRights(const restoreObj& restObj);
+bool asksForFormerRights();
 using FolderRights = std::vector<std::uint8_t>;
+// What this version of a folder, which has the path at the server, says of them.
+Rc readFormerRights(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
+                    const BackupObject& folder, FolderRights& rights);
 // Whether the owner of the folder that is here could not enter the one of then. `isNamed`: it was typed as
 // the place for what comes.
 bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed);

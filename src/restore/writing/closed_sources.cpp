@@ -1,0 +1,113 @@
+#include "restore/writing/closed_sources.h"
+
+#include <sys/stat.h>
+
+#include "object/file_names.h"
+#include "platform/files/folder.h"
+#include "platform/names/others_around.h"
+#include "platform/security/accounts.h"
+#include "platform/security/changed_security.h"
+#include "restore/choosing/selection.h"
+#include "restore/restore_kind.h"
+#include "restore/restore_object.h"
+#include "restore/writing/former_folders.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+// Nobody else can have made it since the backup.
+bool isWhereOthersMakeNone(const Folder& folder) {
+    bool isAbove = false, makeSome = false;
+    const bool isWhole = goUp(folder.number(), [&](int directory, const struct stat& facts) {
+        makeSome = std::exchange(isAbove, true) && othersMayWrite(directory, facts);
+        return !makeSome;
+    });
+    return isWhole && !makeSome;
+}
+
+std::u16string folderAbove(const restoreSpec& spec, const std::u16string& path) {
+    return path.substr(0, path.rfind(spec.srcFileSpec.space->dirDelimiter));
+}
+
+}  // namespace
+
+void ClosedSources::Source::add(std::uint32_t owner, std::uint32_t mode) {
+    isClosed |= (mode & S_IXOTH) == 0;
+    if (owner != 0) owners.push_back(owner);
+}
+
+void ClosedSources::Source::add(const Source& around) {
+    isClosed |= around.isClosed;
+    owners.insert(owners.end(), around.owners.begin(), around.owners.end());
+}
+
+std::optional<std::vector<std::uint32_t>> ClosedSources::insidersOf(restoreObj& restObj,
+                                                                    const restoreSpec& spec) {
+    const Selection& selection = *spec.selection;
+    std::u16string path = selection.top();
+    bool mayBeFile = !selection.hasPatterns();
+    // A folder that comes without what is in it has rights of its own.
+    if (mayBeFile && selection.contents() == Selection::Contents::none && !path.empty()) {
+        path = folderAbove(spec, path);
+        mayBeFile = false;
+    }
+    const std::lock_guard guard(mutex_);
+    const Source& source = find(restObj, spec, path, mayBeFile);
+    return source.isClosed ? std::optional(source.owners) : std::nullopt;
+}
+
+const ClosedSources::Source& ClosedSources::find(restoreObj& restObj, const restoreSpec& spec,
+                                                 const std::u16string& path, bool mayBeFile) {
+    const auto [known, isNew] = known_.try_emplace({spec.srcFileSpec.fs.str(), path});
+    Source& source = known->second;
+    if (!isNew) return source;
+    fileSpec_t named = spec.srcFileSpec;
+    named.hl = path;
+    DWORD error = 0;
+    const FolderPtr folder = Folder::open(fmGetPathName(named) + u'\\', Folder::Links::trusted, error);
+    if (folder && (path.empty() || isWhereOthersMakeNone(*folder))) {
+        const OthersAround around = othersAround(folder->number());
+        source = {around.areKeptOut, {around.owners.begin(), around.owners.end()}};
+        return source;
+    }
+    const bool isKnown = !path.empty() && addFormer(restObj, spec, path, source);
+    if (folder && !isKnown) source.add(folder->facts().stx_uid, folder->facts().stx_mode);
+    if (folder) source.isClosed |= (folder->facts().stx_mode & S_IXOTH) == 0;
+    if (!folder && !isKnown && !mayBeFile) source.isClosed = true;
+    if (!path.empty()) source.add(find(restObj, spec, folderAbove(spec, path), false));
+    return source;
+}
+
+// False when the backup does not know the folder.
+bool ClosedSources::addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
+                              Source& source) {
+    fileSpec_t stored = spec.srcFileSpec;
+    stored.hl = folderAbove(spec, path);
+    stored.ll = path.substr(stored.hl.size());
+    const BackupQuery question{.spec = stored,
+                               .objType = ObjType::directory,
+                               .node = spec.nodeName,
+                               .owner = spec.ownerName,
+                               .objState = restObj.objState,
+                               .pitDate = spec.pitDate.value_or(dsDate()),
+                               .tocSetToken = spec.corrTable ? spec.corrTable->ctGetObjSetId() : 0};
+    std::vector<BackupObject> versions;
+    const auto take = [&](const BackupObject& version) {
+        versions.push_back(version);
+        return Rc();
+    };
+    std::size_t unreadable = 0;
+    if (kindOf(spec)->query(restObj, spec, question, take, unreadable).failed()) return false;
+    for (const BackupObject& version : versions) {
+        FolderRights rights;
+        Sid owner;
+        if (readFormerRights(restObj, spec, path, version, rights).failed() ||
+            !GetSecurityDescriptorOwner(rights, &owner))
+            return false;
+        source.add(uidOf(owner).value_or(0), modeOfSecurity(rights));
+    }
+    return !versions.empty();
+}
+
+}  // namespace zar
