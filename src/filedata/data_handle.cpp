@@ -190,6 +190,8 @@ Rc makeReadyToWrite(DataHandle& object) {
             return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
         return directory ? takeFolder(object, folders) : rc::directoryExpected;
     }
+    // What a user has mounted there may answer him alone. The folder lies below it.
+    if (error == ERROR_ACCESS_DENIED && object.isDirectory() && takeFolder(object, folders).ok()) return {};
     if (error != ERROR_FILE_NOT_FOUND) return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
     return object.isDirectory() ? makeFolder(object, folders) : Rc();
 }
