@@ -21,6 +21,7 @@
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
 #include "system/machine/cluster.h"
+#include "system/paths/system_state_names.h"
 #include "wire/data_verbs.h"
 
 namespace zar {
@@ -138,6 +139,25 @@ TEST_F(SystemState, returnsOntoTheMachineInOrder) {
               "root:x:0:0::/root:/bin/sh\n"
               "berta:x:1000:1000::/home/berta:/bin/sh\n"
               "anna:x:1001:1000::/home/anna:/bin/sh\n");
+}
+
+// Callers of the engine name objects by their kinds.
+TEST_F(SystemState, returnsByARequest) {
+    backUp();
+    for (const RestoreFunc func : {RestoreFunc::systemObject, RestoreFunc::legacyObject}) {
+        machine.write("etc/app/conf", "now, longer");
+        machine.write("srv/prices", "expensive");
+        const auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session, {}, std::nullopt, func);
+        if (func == RestoreFunc::legacyObject) request->objectType = systemObject::sysFiles;
+        QzcRestoreController controller;
+        EXPECT_EQ(controller.init({.session = session}), Rc());
+        EXPECT_EQ(controller.addRequest(request, LastOfUnit::yes), Rc());
+        controller.setShutdownMark();
+        EXPECT_EQ(controller.waitTillComplete(false), Rc()) << engine.shown();
+        EXPECT_EQ(machine.read("etc/app/conf"), "then");
+        EXPECT_EQ(machine.read("srv/prices"), func == RestoreFunc::systemObject ? "cheap" : "expensive");
+    }
 }
 
 TEST_F(SystemState, asksOnlyProgramsWhoseFilesItReads) {
