@@ -18,6 +18,8 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
+#include "platform/files/new_folder.h"
+#include "platform/files/object_ref.h"
 #include "platform/names/guarded_open.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/commands.h"
@@ -171,8 +173,11 @@ DWORD CloneMaker::take(const SnapshotPiece& piece) {
 
     // A whole file system, but for the clones in it.
     struct stat facts;
-    if (stat((of + "/").c_str(), &facts) != 0 || mkdir(copy.c_str(), facts.st_mode & 07777) != 0 ||
-        chown(copy.c_str(), facts.st_uid, facts.st_gid) != 0)
+    if (stat((of + "/").c_str(), &facts) != 0) return errorFromErrno(errno);
+    const Descriptor made = makeFolder(folder.number(), copy.c_str() + copy.rfind('/') + 1, 0700);
+    const ObjectRef top(made.number(), false);
+    if (!made.open() || top.setOwner(facts.st_uid, facts.st_gid) != 0 ||
+        top.setMode(facts.st_mode & 07777) != 0)
         return errorFromErrno(errno);
     for (const std::string& name : namesIn(of + "/", error)) {
         if (name == snapshotStore.substr(1)) continue;
