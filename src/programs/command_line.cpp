@@ -18,8 +18,10 @@
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
+#include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
+#include "platform/text/digits.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -95,13 +97,31 @@ bool isSwitch(const OptionRow& option) {
     return option.reading.form == OptionForm::yesNo;
 }
 
+bool standsAlone(const OptionRow& option) {
+    return isSwitch(option) || option.reading.form == OptionForm::optionalYesNo ||
+           option.reading.form == OptionForm::given;
+}
+
+// "-subdir no", as other programs take it, would mean yes here, and "no" a file. With nothing behind it an
+// option that needs a value would mean none.
+std::string blankProblem(const CommandLine::Setting& option, const std::string* next) {
+    if (next && (StriCmp(*next, "yes") == 0 || StriCmp(*next, "no") == 0))
+        return "-" + option.name + "=" + *next + " has no blank in it. A file that is called \"" + *next +
+               "\" is ./" + *next + ".";
+    const OptionRow* const row = optGetOptionName(toUtf16(option.name));
+    if (!row || row->kind == OptionRow::Kind::command || standsAlone(*row)) return {};
+    const bool isSecret = maskSecret(row->id, u"x") != u"x";
+    return needsValue(option.name, next && !isSecret && !next->starts_with('-') ? *next : "VALUE");
+}
+
 bool isOwn(const OptionRow& option, const Command& command) {
     return (option.use.own & command.in) != 0;
 }
 
-// Without a value it would mean all.
-bool needsText(const OptionRow& option) {
-    return option.kind == OptionRow::Kind::command && option.reading.minimum > 0;
+// "backup image -local" makes one that stays, and "restore -local=1" brings it.
+bool needsText(const OptionRow& option, const Command& command) {
+    return !standsAlone(option) &&
+           (option.id != OptionId::snapshotId || (command.in & optionIn::backupImage) == 0);
 }
 
 // A day that can only be one: "27/12/2026" has no other month, "31.12.2026" no other order. Those of
@@ -185,17 +205,25 @@ public:
         }
         // "$NAME" that nobody has set: without it all archives would be meant.
         for (const auto& [name, value] : options_.given_)
-            if (value.empty() && needsText(*optGetOptionName(name))) line_.problem = needsValue(typed_[name]);
+            if (value.empty() && needsText(*optGetOptionName(name), *line_.command))
+                line_.problem = needsValue(typed_[name]);
         if (options_.has(u"FILESONLY") && options_.has(u"DIRSONLY"))
             line_.problem = "-filesonly and -dirsonly together leave nothing. Leave out both for all.";
         complete(options_.pitDate, u"PITDATE", u"PITTIME", true);
         complete(options_.fromDate, u"FROMDATE", u"FROMTIME", false);
         complete(options_.toDate, u"TODATE", u"TOTIME", true);
         constexpr CommandSet brings = optionIn::restore | optionIn::restoreImage;
+        const auto remark = [&](std::string_view text) {
+            (line_.remark += line_.remark.empty() ? "" : "\n") += text;
+        };
         if (options_.pitDate && options_.has(u"INACTIVE") && (line_.command->in & brings) != 0)
-            line_.remark += std::string(line_.remark.empty() ? "" : "\n") +
-                            "-inactive changes nothing here: -pitdate brings what there was then, also what "
-                            "was deleted since.";
+            remark(
+                "-inactive changes nothing here: -pitdate brings what there was then, also what was deleted "
+                "since.");
+        if (options_.toDate && !options_.pitDate && (line_.command->in & optionIn::restore) != 0)
+            remark(
+                "-todate leaves out what has changed since then. With -pitdate in its place it comes back as "
+                "it was.");
     }
 
 private:
@@ -241,7 +269,12 @@ private:
     void takeTimeOfDate(std::u16string_view dateName, std::u16string_view timeName) {
         const std::string typed = options_.value(dateName);
         const std::size_t blank = typed.rfind(' ');
-        if (blank == typed.npos || typed.find(':', blank) == typed.npos) return;
+        if (blank == typed.npos) return;
+        if (std::size_t hour = 0; typed.find(':', blank) == typed.npos) {
+            if (readNumber(std::string_view(typed).substr(blank + 1), hour) && hour < 24)
+                line_.problem = "A time has minutes: \"-" + typed_[dateName] + "=" + typed + ":00\".";
+            return;
+        }
         options_.given_[dateName] = typed.substr(0, blank);
         typed_[timeName] = typed_[dateName];
         const bool isNew = options_.given_.emplace(timeName, typed.substr(blank + 1)).second;
@@ -409,6 +442,11 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     bool optionsEnded = false, wantsHelp = false;
     std::string habit;  // "--delete", which elsewhere removes what is no more among the originals
     for (const std::string& argument : arguments) {
+        const std::string* const next = &argument == &arguments.back() ? nullptr : &argument + 1;
+        const bool isAlone = !optionsEnded && argument.size() > 1 && argument.front() == '-' &&
+                             argument != "--" && argument.find('=') == argument.npos;
+        if (std::string problem = isAlone ? blankProblem(splitOption(argument), next) : ""; !problem.empty())
+            line.problem = std::move(problem);
         if (optionsEnded || argument.size() < 2 || argument.front() != '-') {
             words.push_back(argument);
         } else if (argument == "--") {
@@ -611,8 +649,16 @@ std::u16string withoutPatterns(std::u16string path) {
     return path;
 }
 
+// A file "c:" in this folder is that file, and no drive.
+static bool isNameLikeDrive(std::string_view typed) {
+    if (typed.size() != 2 || typed[1] != ':') return false;
+    const std::u16string name = windowsPathOf("./" + std::string(typed));
+    return GetFileAttributesW(name.c_str()) != INVALID_FILE_ATTRIBUTES || wasMeantAsName(name);
+}
+
 // In quotes the shell leaves "~/" as it is. A folder "~" that is here may be meant.
 static std::string withHome(std::string_view typed) {
+    if (isNameLikeDrive(typed)) return "./" + std::string(typed);
     const bool inHome =
         typed.starts_with("~/") && GetFileAttributesW(windowsPathOf("~").c_str()) == INVALID_FILE_ATTRIBUTES;
     return inHome ? homeOfUser().append(typed.substr(1)) : std::string(typed);

@@ -22,7 +22,6 @@
 #include "programs/stored_run.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "settings/option_ids.h"
 #include "system/paths/operands.h"
 
 namespace zar {
@@ -36,21 +35,6 @@ std::string allExcludedText(const std::string& folder) {
     const std::string any = "/a name like no other";
     if (!isExcluded(folder + any) || !isExcluded(folder + any + any)) return {};
     return excludedText(folder + "/*", RunKind::incremental);
-}
-
-// "SUBDIR NO" in the options also concerns folders that are named.
-std::string withoutSubfoldersText(const std::string& folder) {
-    const Options options = optGetCurrentOptions();
-    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
-    if (options->subdir || (setBy & optionSource::file) == 0 || (setBy & optionSource::application) != 0)
-        return {};
-    std::error_code unseen;
-    for (std::filesystem::directory_iterator entry(folder, unseen), end; !unseen && entry != end;
-         entry.increment(unseen))
-        if (entry->symlink_status(unseen).type() == std::filesystem::file_type::directory)
-            return "The line 'SUBDIR NO' in " + typedPathOf(options->optionsFilePath) + " leaves out " +
-                   entry->path().string() + " and all other folders in " + folder + ".";
-    return {};
 }
 
 // Whether lines with EXCLUDE leave in some of what was deleted in a folder.
@@ -133,7 +117,6 @@ void warnOfCostlyLines(Console& console, SessionObject& session, const CommandLi
         const std::string folder = withoutSlash(typedPathOf(operand));
         if (operand.find_first_of(u"*?") != operand.npos || !isFolderHere(folder)) continue;
         if (isExcludedFolder(operand) || warn(allExcludedText(folder))) continue;  // the walk tells the first
-        if (!line.operands.empty()) warn(withoutSubfoldersText(folder));
         if (isKnown) warn(emptiedText(session, server, operand));
     }
     std::vector<std::string> typed;

@@ -1,11 +1,15 @@
 #include "programs/option_uses.h"
 
+#include <algorithm>
+
 #include "base/text/strings.h"
 #include "options/table/option_names.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "settings/option_ids.h"
 
 namespace zar {
@@ -60,8 +64,45 @@ std::string idleForReaderText(const CommandLine& line) {
     return text;
 }
 
+std::string cutDownText(const CommandLine& line, const std::vector<std::string>& typed) {
+    constexpr std::pair<OptionId, std::string_view> leaveOut[] = {
+        {OptionId::dirsOnly, "no file, only the folders themselves"},
+        {OptionId::filesOnly, "no folder itself, only files"},
+        {OptionId::incrByDate, "no file with a date before the last backup"}};
+    if (!line.command || (line.command->in & (optionIn::sends | optionIn::brings)) == 0) return {};
+    for (const std::string& word : typed) {
+        if (word == "--") break;
+        const std::string name = asciiUpper(word.substr(0, word.find('=')));
+        const std::size_t begin = name.find_first_not_of('-');
+        const OptionRow* const option =
+            begin == 0 || begin == name.npos ? nullptr : optGetOptionName(toUtf16(name.substr(begin)));
+        for (const auto& [id, what] : leaveOut)
+            if (option && option->id == id && line.options.has(option->name) &&
+                name.size() - begin < option->name.size())
+                return word + " means -" + asciiLower(toUtf8(option->name)) + ", which takes " +
+                       std::string(what) + ". Who wants that types the whole word.";
+    }
+    return {};
+}
+
+std::string idlePasswordText(const CommandLine& line) {
+    const bool isTyped = std::ranges::any_of(line.settings, [](const CommandLine::Setting& setting) {
+        const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
+        return option && option->id == OptionId::password;
+    });
+    if (!isTyped || !line.agent.empty() || optGetCurrentOptions()->commMethod != CommMethod::tsMem) return {};
+    return "-password is for a server, and enciphers nothing in these backups, which have none. This line in "
+           "zar.opt does: INCLUDE.ENCRYPT /.../*";
+}
+
 bool passesIdleOptions(const CommandLine& line) {
-    return line.command && (line.command->in & optionIn::sends) != 0 && !line.options.has(u"DELETEFILES");
+    // Who follows links wants what lies behind them in the backup, and it would be missing.
+    const bool followsLinks = std::ranges::any_of(line.settings, [](const CommandLine::Setting& setting) {
+        const OptionRow* const option = optGetOptionName(toUtf16(setting.name));
+        return option && option->id == OptionId::followSymbolic && StriCmp(setting.value, "no") != 0;
+    });
+    return line.command && (line.command->in & optionIn::sends) != 0 && !followsLinks &&
+           !line.options.has(u"DELETEFILES");
 }
 
 std::vector<std::string> optionsOf(const Command& command, OptionsOf which) {

@@ -19,6 +19,13 @@ std::string idleOptionText(const CommandLine& line);
 // The same of what was typed to a backup whose files another machine reads (OFFLOADNODENAME).
 std::string idleForReaderText(const CommandLine& line);
 
+// "-dir ~/documents" may mean a folder to its writer, and leaves out all files: what such an abbreviation
+// stands for. Empty where the whole word was typed.
+std::string cutDownText(const CommandLine& line, const std::vector<std::string>& typed);
+
+// Who types a password beside backups of his own may take them for enciphered. Empty with a server.
+std::string idlePasswordText(const CommandLine& line);
+
 // Whether the command goes on without them: a backup does, since a line of a crontab may have had such an
 // option for years. One that deletes does not.
 bool passesIdleOptions(const CommandLine& line);

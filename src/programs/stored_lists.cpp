@@ -8,6 +8,7 @@
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "programs/file_lists.h"
+#include "programs/subfolders.h"
 #include "programs/why_nothing.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -32,7 +33,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     ServerFileSpaces server(table, session);
     if (const Rc rc = server.load(); rc.failed()) return rc;
 
-    const bool subdir = optGetCurrentOptions()->subdir;
+    const bool subdir = wantedSubfolders().value_or(false);
     const bool olderToo = line.options.has(u"INACTIVE") || line.options.pitDate;
     const bool archived = question.repository == Repository::archive;
     const auto show = [&](std::u16string path, const std::u16string& named) -> Rc {
@@ -43,17 +44,20 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         if (namesInside)
             if (const Rc rc = parseRestOperand(path.substr(0, path.size() - 1), server, itself); rc.failed())
                 return rc;
-        const bool isFolder = storedAs(session, itself, question) == Stored::folder;
+        const Stored stored = storedAs(session, itself, question);
+        const bool isFolder = stored == Stored::folder;
         if (isFolder && !namesInside)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
         using Contents = Selection::Contents;
         list.leavesOutItself_ = isFolder || path.ends_with(u'\\');
+        // As for a restore. Where there is none, its name is looked for in all folders below.
+        const bool isThatFile = stored == Stored::file && !isPattern(itself);
         Selection::Words words{.named = itself,
                                .contents = subdir                  ? Contents::all
                                            : list.leavesOutItself_ ? Contents::files
                                                                    : Contents::none,
-                               .inSubfolders = subdir && !list.leavesOutItself_};
+                               .inSubfolders = subdir && !list.leavesOutItself_ && !isThatFile};
         if (!namesInside && path.ends_with(u'\\') && !isFolder) words.named.hl = words.named.ll = {};
         const bool isRoot = words.named.hl.size() + words.named.ll.size() < 2;
         if (isRoot) list.leavesOutItself_ = false;  // it stands in no other folder's list

@@ -11,8 +11,10 @@
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "filespace/known_names.h"
+#include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
 #include "programs/shown_names.h"
+#include "programs/subfolders.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -126,7 +128,7 @@ bool fitsSomething(SessionObject& session, const fileSpec_t& pattern, const Stor
     if (question.set) return true;  // which is looked through once, when files come back
     const Selection selection({.named = pattern,
                                .contents = Selection::Contents::none,
-                               .inSubfolders = optGetCurrentOptions()->subdir});
+                               .inSubfolders = wantedSubfolders().value_or(false)});
     bool fits = false;
     const Rc rc = forEachMeant(session, pattern, selection, question, ObjState::any,
                                [&](const BackupObject&) { fits = true; });
@@ -137,7 +139,7 @@ Rc findNamed(SessionObject& session, const fileSpec_t& named, const StoredQuesti
              NamedObjects& found) {
     const Selection selection({.named = named,
                                .contents = Selection::Contents::none,
-                               .inSubfolders = optGetCurrentOptions()->subdir && isPattern(named)});
+                               .inSubfolders = wantedSubfolders().value_or(false) && isPattern(named)});
     std::set<std::u16string> folders, withFiles;
     const ObjState state = isPattern(named) ? ObjState::active : ObjState::any;
     const Rc rc = forEachMeant(session, named, selection, question, state, [&](const BackupObject& object) {
@@ -174,8 +176,11 @@ std::u16string withNamesThatAreThere(std::u16string path, const IsThere& isThere
 
 std::u16string withFoldersThatAreHere(std::u16string path) {
     const std::size_t last = path.rfind(u'\\');
+    const auto isThere = [](const std::u16string& name) {
+        return psFileExists(name) || wasMeantAsName(name);
+    };
     return last == path.npos ? path
-                             : withNamesThatAreThere(path.substr(0, last), psFileExists) + path.substr(last);
+                             : withNamesThatAreThere(path.substr(0, last), isThere) + path.substr(last);
 }
 
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
@@ -183,7 +188,7 @@ std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFil
     const bool isOfHere = !question.set && question.node.empty() && !path.starts_with(u'{');
     std::u16string exact = withNamesThatAreThere(path, [&](const std::u16string& name) {
         fileSpec_t spec;
-        if (isOfHere && psFileExists(name)) return true;
+        if ((isOfHere && psFileExists(name)) || wasMeantAsName(name)) return true;
         if (parseRestOperand(name, server, spec).failed()) return false;
         if (question.set) return storedAs(session, spec, question) != Stored::nothing;
         return std::ranges::any_of(std::array{Repository::backup, Repository::archive}, [&](Repository one) {
@@ -198,9 +203,11 @@ std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFil
         return exact;
     const SessionLock lock(session);
     const std::string others = othersThatFit(session, pattern, spec.ll, question);
+    const bool isThere = (isOfHere && psFileExists(exact)) || isStored(session, server, exact, question);
     if (!others.empty())
-        console.say("There is " + typedPathOf(exact) +
-                    " itself, and it alone is meant. As a pattern it would fit " + others + ", too.");
+        console.say((isThere ? "There is " + typedPathOf(exact) + " itself"
+                             : typedPathOf(exact) + " was deleted by this name") +
+                    ", and it alone is meant. As a pattern it would fit " + others + ", too.");
     return exact;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/stored_objects.h"
+#include "programs/subfolders.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
@@ -100,9 +101,7 @@ void refuseUnknownPlace(Console& console, const std::string& typed) {
 }
 
 bool leavesOutSubfolders() {
-    const Options options = optGetCurrentOptions();
-    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
-    return !options->subdir && (setBy & optionSource::application) != 0;
+    return !typedSubfolders().value_or(true);
 }
 
 void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOptions& options,
@@ -110,13 +109,14 @@ void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOp
     const fileSpec_t& source = request.srcFileSpec;
     const bool isFolder = path.ends_with(u'\\');
     const bool fits = !isFolder && isPattern(source);
-    Selection::Words words{.named = source,
-                           .contents = isFolder ? contents
-                                       : fits   ? ofPattern
-                                                : Selection::Contents::none,
-                           .inSubfolders = fits && optGetCurrentOptions()->subdir,  // a name is this alone
-                           .isFolder = isFolder,
-                           .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
+    Selection::Words words{
+        .named = source,
+        .contents = isFolder ? contents
+                    : fits   ? ofPattern
+                             : Selection::Contents::none,
+        .inSubfolders = fits && wantedSubfolders().value_or(false),  // a name is this alone
+        .isFolder = isFolder,
+        .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
     if (isFolder) words.named.ll = {};
     if (fits && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
     request.subdir = words.contents != Selection::Contents::none;
@@ -168,7 +168,7 @@ std::optional<PreservePath> preservePathOf(std::string_view value) {
 }
 
 void chooseObjects(const CommandOptions& options, restoreSpec& request) {
-    request.subdir = optGetCurrentOptions()->subdir;
+    request.subdir = wantedSubfolders().value_or(false);
     request.inactive = options.has(u"INACTIVE");
     request.latest = options.has(u"LATEST");
     request.restoreIfNewer = options.has(u"IFNEWER");

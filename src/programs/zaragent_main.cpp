@@ -40,6 +40,7 @@
 #include "programs/console.h"
 #include "programs/lent_backup.h"
 #include "programs/own_certificate.h"
+#include "programs/subfolders.h"
 #include "programs/version.h"
 #include "reduction/key_ring.h"
 #include "session/session.h"
@@ -120,8 +121,7 @@ std::shared_ptr<OptionSet> optionsFor(const CommandLine& line, bool subfolders,
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
     const Rc rc = options->change([&](clientOptions& changed) {
         takeWantedDetail(more, changed);
-        changed.subdir = subfolders;
-        changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = optionSource::application;
+        wantSubfolders(changed, subfolders);
         OptionInput input(changed);
         return applySettings(line.settings, input);
     });
@@ -135,7 +135,7 @@ std::shared_ptr<OptionSet> optionsFor(const CommandLine& line, const AgentRestor
     if (!options) return nullptr;
     (void)options->change([&](clientOptions& changed) {
         if (restore.replace != Replace::prompt) changed.replace = restore.replace;
-        if (!operand.subfolders) changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = 0;
+        if (!operand.subfolders) wantSubfolders(changed, std::nullopt);
         return Rc();
     });
     return options;
@@ -280,8 +280,8 @@ public:
         const std::string what =
             operands.empty() ? std::string(line.command->words) : "backs up " + operands.front();
         return workFor(who, what, report, [&](Console& console) {
-            exitStatus = carryOutWith(optionsFor(line, backup.operands.front().subfolders, backup.more), console,
-                                      line);
+            exitStatus = carryOutWith(optionsFor(line, backup.operands.front().subfolders, backup.more),
+                                      console, line);
         });
     }
 

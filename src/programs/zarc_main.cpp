@@ -73,6 +73,8 @@ int run(int argc, char** argv) {
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
+    if (const std::string cut = cutDownText(line, arguments); !cut.empty()) console.warn(cut);
+    if (const std::string idle = idlePasswordText(line); !idle.empty()) console.say(idle);
     return endWith(carryOut(client, console, line));
 }
 

@@ -360,8 +360,10 @@ std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::
     const MatchName name(directory, matchCase());
     for (const auto& entry : rules.statements->dirList)
         if (mxMatch(entry.pattern, name))
-            return DecidingStatement{u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"',
-                                     entry.sourceId, entry.sourceBits};
+            return DecidingStatement{
+                u"EXCLUDE.DIR \"" + (entry.partOf.empty() ? mxDisplayPattern(entry.pattern) : entry.partOf) +
+                    u'"',
+                entry.sourceId, entry.sourceBits};
     return std::nullopt;
 }
 

@@ -114,8 +114,9 @@ std::vector<const ieEntry*> excludesOfOneName(const StatementList<ieEntry>& list
         if (entry.mode != IeMode::exclude || !mxFuncAppliesTo(OperationKind::backup, entry.kind) ||
             origin == StatementOrigin::system || origin == StatementOrigin::generated)
             continue;
-        const std::u16string pattern = mxDisplayPattern(entry.pattern);
-        if (pattern.find_first_of(u"*?[", pattern.rfind(u'\\') + 1) == npos) found.push_back(&entry);
+        std::u16string name = mxDisplayPattern(entry.pattern);
+        name.erase(0, name.rfind(u'\\') + 1);
+        if (name.find_first_of(u"*?") == npos && mxQuoteBrackets(name) == name) found.push_back(&entry);
     }
     return found;
 }

@@ -120,8 +120,8 @@ Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list) 
 }
 
 Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, std::uint32_t sourceId,
-                 std::uint16_t sourceBits) {
-    ieDirEntry entry{sourceId, sourceBits, {}};
+                 std::uint16_t sourceBits, std::u16string partOf) {
+    ieDirEntry entry{sourceId, sourceBits, {}, std::move(partOf)};
     if (const Rc rc = compile(pattern, IeKind::dir, entry.pattern); rc.failed()) return rc;
     ieListAnchor& anchor = editStatements(input);
     (list == DirList::exclude ? anchor.dirList : anchor.auxDirList).add(std::move(entry));

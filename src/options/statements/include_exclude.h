@@ -49,6 +49,8 @@ struct ieEntry {
     std::uint32_t sourceId = 0;      // StatementOrigin, from `files` on one for each file
     std::uint32_t systemObject = 0;  // bits of systemObject, for system objects and state
     mxCompiledPattern pattern;
+    // Some lines need several patterns: all but one have that one's text here, and are not shown.
+    std::u16string partOf;
 
     const ieDetails& details() const;
     // For who makes the statement: nobody else has it yet.
@@ -62,6 +64,7 @@ struct ieDirEntry {
     std::uint32_t sourceId = 0;
     std::uint16_t sourceBits = 0;
     mxCompiledPattern pattern;
+    std::u16string partOf = {};  // as in ieEntry
 };
 
 // EXCLUDE.FS: the file space as it was typed.
@@ -126,7 +129,7 @@ Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEnt
 enum class DirList : std::uint8_t { exclude, aux };
 Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list = DirList::exclude);
 Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, std::uint32_t sourceId,
-                 std::uint16_t sourceBits);
+                 std::uint16_t sourceBits, std::u16string partOf = {});
 // On behalf of the application.
 inline Rc mxAddDirExclude(OptionInput& input, std::u16string_view pattern, std::uint32_t sourceId) {
     return mxAddDirEntry(input, pattern, DirList::exclude, sourceId, optionSource::application);

@@ -33,6 +33,8 @@ constexpr mxMetaChars makeSyntax(std::uint32_t id, char16_t dirDelimiter, char16
 constexpr mxMetaChars windowsSyntax = makeSyntax(22, u'\\', u':', true);
 constexpr mxMetaChars slashSyntax = makeSyntax(24, u'/', 0, false);
 
+constexpr std::u16string_view quotedBracket = u"[[]";
+
 struct CharRange {
     char16_t first, last;
 };
@@ -352,6 +354,25 @@ std::u16string mxQuotePath(std::u16string_view path) {
         pattern += special ? std::u16string{u'[', unit, u']'} : std::u16string(1, unit);
     }
     return pattern;
+}
+
+std::u16string mxQuoteBrackets(std::u16string_view pattern) {
+    std::u16string text;
+    while (!pattern.empty()) {
+        const bool isBracket = pattern.front() == u'[';
+        text += isBracket ? quotedBracket : pattern.substr(0, 1);
+        pattern.remove_prefix(pattern.starts_with(quotedBracket) ? quotedBracket.size() : 1);
+    }
+    return text;
+}
+
+std::u16string mxUnquoteBrackets(std::u16string_view pattern) {
+    std::u16string text;
+    while (!pattern.empty()) {
+        text += pattern.front();
+        pattern.remove_prefix(pattern.starts_with(quotedBracket) ? quotedBracket.size() : 1);
+    }
+    return text;
 }
 
 std::u16string mxDisplayPattern(const mxCompiledPattern& pattern) {

@@ -77,6 +77,9 @@ Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled,
 
 // The pattern that matches this path and no other.
 std::u16string mxQuotePath(std::u16string_view path);
+// "[" as a letter, which a pattern has as "[[]", and back.
+std::u16string mxQuoteBrackets(std::u16string_view pattern);
+std::u16string mxUnquoteBrackets(std::u16string_view pattern);
 
 // As people read it: relative patterns with what they stand for in front, ranges spelled out.
 std::u16string mxDisplayPattern(const mxCompiledPattern& pattern);

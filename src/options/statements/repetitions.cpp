@@ -33,7 +33,8 @@ std::size_t mxTellOfRepetitions(const ieListAnchor& anchor, std::uint16_t source
     for (const StatementList<ieEntry>* list : {&anchor.fileList, &anchor.sizeList}) {
         for (auto next = list->end(); next != list->begin();) {
             const ieEntry& entry = *--next;
-            if (!hasPattern(entry.kind) || said.insert(meaningOf(entry)).second) continue;
+            if (!hasPattern(entry.kind) || !entry.partOf.empty() || said.insert(meaningOf(entry)).second)
+                continue;
             if (!(entry.sourceBits & sources)) continue;
             const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
             (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),

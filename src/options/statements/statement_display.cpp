@@ -140,6 +140,7 @@ void showStatement(const clientOptions& options, std::FILE* output, std::u16stri
 void showEntries(const clientOptions& options, const StatementList<ieEntry>& list, EntryDetails details,
                  std::FILE* output) {
     for (const auto& entry : list) {
+        if (!entry.partOf.empty()) continue;
         showStatement(options, output, mxModeName(entry.mode), mxFuncName(entry.kind), mxEntryText(entry),
                       entry.sourceId, entry.sourceBits);
         if (details == EntryDetails::yes) mxShowEntryOptions(entry, output);
@@ -187,6 +188,7 @@ std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourc
 }
 
 std::u16string mxEntryText(const ieEntry& entry) {
+    if (!entry.partOf.empty()) return entry.partOf;
     switch (entry.kind) {
         case IeKind::systemObject:
         case IeKind::systemState:
@@ -218,6 +220,7 @@ std::vector<std::u16string> mxStatementLines(const clientOptions& options) {
         };
         const auto row = std::ranges::find_if(optionTable(), makes);
         if (row == optionTable().end() || (row->use.ways & optionBy::reader) == 0) return;
+        if (!entry.partOf.empty()) return;
         const ieDetails& details = entry.details();
         std::u16string line(row->name);
         line.append(u" \"").append(mxEntryText(entry)).append(u"\" ").append(details.mgmtClass);
@@ -228,7 +231,7 @@ std::vector<std::u16string> mxStatementLines(const clientOptions& options) {
     for (const ieEntry& entry : statements->fileList) add(entry);
     for (const ieEntry& entry : statements->sizeList) add(entry);
     for (const ieDirEntry& entry : statements->dirList)
-        lines.push_back(u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"');
+        if (entry.partOf.empty()) lines.push_back(u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"');
     std::ranges::reverse(lines);  // the last one read decides first
     return lines;
 }
@@ -245,19 +248,21 @@ std::vector<std::string> mxTypedStatements(const clientOptions& options, IeMode 
     };
     if (kind == IeKind::dir)
         for (const ieDirEntry& entry : statements->dirList)
-            add(entry.sourceId, mxDisplayPattern(entry.pattern), {});
+            if (entry.partOf.empty()) add(entry.sourceId, mxDisplayPattern(entry.pattern), {});
     if (kind == IeKind::fs && mode == IeMode::exclude)
         for (const ieFsEntry& entry : statements->fsList) add(entry.sourceId, entry.fs, {});
     for (const ieEntry& entry : kind == IeKind::size ? statements->sizeList : statements->fileList)
-        if (entry.mode == mode && entry.kind == kind)
+        if (entry.mode == mode && entry.kind == kind && entry.partOf.empty())
             add(entry.sourceId, typedName(entry), wordsBehind(entry));
     std::ranges::reverse(typed);  // the last one read decides first
     return typed;
 }
 
-std::string mxTypedPattern(std::u16string_view pattern) {
+std::string mxTypedPattern(std::u16string_view quoted) {
+    const std::u16string pattern = mxUnquoteBrackets(quoted);
     // "*\" is any drive.
-    return pattern.starts_with(u"*\\") ? typedPathOf({}, pattern.substr(1), {}) : typedPathOf(pattern);
+    return pattern.starts_with(u"*\\") ? typedPathOf({}, std::u16string_view(pattern).substr(1), {})
+                                       : typedPathOf(pattern);
 }
 
 // --- The query ---
@@ -271,8 +276,9 @@ void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetai
         nlFprintf(output, 11426);
         if (statements->dirList.empty()) nlFprintf(output, 11437);
         for (const auto& entry : statements->dirList)
-            showStatement(options, output, u"Exclude", u"Directory", mxDisplayPattern(entry.pattern),
-                          entry.sourceId);
+            if (entry.partOf.empty())
+                showStatement(options, output, u"Exclude", u"Directory", mxDisplayPattern(entry.pattern),
+                              entry.sourceId);
         for (const auto& entry : statements->fsList)
             showStatement(options, output, u"Exclude", mxFuncName(IeKind::fs), entry.fs, entry.sourceId);
         if (statements->fileList.empty())

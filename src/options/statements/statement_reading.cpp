@@ -14,6 +14,7 @@
 #include "options/codes.h"
 #include "options/files/file_lines.h"
 #include "options/statements/borrowed_patterns.h"
+#include "options/statements/bracket_names.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_words.h"
@@ -42,11 +43,12 @@ public:
     }
 
     Rc readPattern();
-    // Typed behind a restore or an archive, it says what these neither replace nor delete.
-    bool isTypedToSpare() const {
-        return !isOwn(value_) && !includes() && (value_.source & optionSource::application) != 0 &&
+    // It says what a restore or an archive neither replaces nor deletes.
+    bool spares() const {
+        return !isOwn(value_) && !includes() &&
                (entry_.kind == IeKind::restore || entry_.kind == IeKind::archive);
     }
+    bool isTypedToSpare() const { return spares() && (value_.source & optionSource::application) != 0; }
     // "EXCLUDE * .tmp" would leave out all there is, and its backups would go.
     bool leavesOutAll() const { return !includes() && typed_ == u"*"; }
     // True when something of it leaves out nothing.
@@ -54,6 +56,7 @@ public:
     bool tellOfMoreWords() const;
     void tellOfFolder() const;
     void tellOfLostInclude() const;
+    void tellOfBrackets() const;
     Rc readWords();
     Rc add();
 
@@ -72,6 +75,9 @@ private:
                entry_.kind < IeKind::vmDisk;
     }
 
+    // Paths as people know them, in which "[" may be a letter.
+    bool mayHoldNames() const { return isPath() && !isVolume() && !isInGuest_ && !isOwn(value_); }
+
     Rc nextWord() { return optReadWord(rest_, word_); }
     bool isOption() const { return word_.find(u'=') != npos; }
     Rc readClass();
@@ -80,11 +86,17 @@ private:
     void keepWord();
     Rc splitVapp();
     void nameWholeVolume();
+    std::vector<std::u16string> otherPatterns() const;
+    std::u16string shownPattern() const;
 
     // Most patterns stay as they were written, a part of the line.
     void rewrite(std::u16string pattern) {
         rewritten_ = std::move(pattern);
         pattern_ = rewritten_;
+    }
+    std::u16string asPath(std::u16string_view typed) const {
+        const bool isDrive = entry_.kind == IeKind::fs && typed.find_first_of(u"*?[") == npos;
+        return isDrive ? optTypedPath(typed) : optTypedPattern(typed);
     }
 
     OptionValue& value_;
@@ -94,6 +106,7 @@ private:
     std::u16string_view word_;
     std::u16string_view typed_, pattern_;
     std::u16string rewritten_;
+    BracketReading brackets_;
     bool isInGuest_ = false;  // of a virtual machine whose files are backed up here
 };
 
@@ -118,9 +131,11 @@ Rc Statement::readPattern() {
     const std::u16string inGuest = isPath() ? optPatternInGuest(pattern_) : std::u16string();
     isInGuest_ = !inGuest.empty();
     if (isInGuest_) rewrite(inGuest);
-    const bool isDrive = entry_.kind == IeKind::fs && pattern_.find_first_of(u"*?[") == npos;
-    if (isPath() && optIsLinuxPath(pattern_))
-        rewrite(isDrive ? optTypedPath(pattern_) : optTypedPattern(pattern_));
+    if (mayHoldNames()) {
+        brackets_ = mxReadBrackets(pattern_);
+        if (brackets_.pattern != pattern_) rewrite(brackets_.pattern);
+    }
+    if (isPath() && optIsLinuxPath(pattern_)) rewrite(asPath(pattern_));
     // What is mounted below a drive is a part of its file space: it is left out as a folder.
     if (entry_.kind == IeKind::fs && !includes() && isBelowDrive(pattern_)) entry_.kind = IeKind::dir;
     // Objects are matched by their names, which have no backslash behind them.
@@ -145,7 +160,8 @@ std::u16string lineAtHome(std::u16string_view option, std::u16string_view typed)
 bool Statement::tellOfBorrowed() const {
     if (!isPath() || isVolume() || isInGuest_ || entry_.kind == IeKind::fs) return false;
     const std::u16string_view option = optNameOfId(value_.row.id);
-    if (const auto [mark, lines] = mxBorrowedMark(option, entry_.mode, entry_.kind, typed_); !mark.empty()) {
+    if (const auto [mark, lines] = mxBorrowedMark(option, entry_.mode, entry_.kind, brackets_.pattern);
+        !mark.empty()) {
         nlPrintf(15653, option, typed_, mark);
         std::u16string all;
         for (const std::u16string& line : lines) all += u"\n  " + line;
@@ -184,7 +200,7 @@ bool Statement::tellOfMoreWords() const {
 // Who names a folder to be enciphered means its files, and they would be stored readable.
 void Statement::tellOfFolder() const {
     const bool leavesOut =
-        isTypedToSpare() || (!includes() && (entry_.kind == IeKind::all || entry_.kind == IeKind::dir));
+        spares() || (!includes() && (entry_.kind == IeKind::all || entry_.kind == IeKind::dir));
     if (leavesOut || !isPath() || isVolume() || entry_.kind == IeKind::fs || !optIsLinuxPath(typed_)) return;
     const DWORD attributes = GetFileAttributesW(optTypedPath(typed_).c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY)) return;
@@ -210,6 +226,39 @@ void Statement::tellOfLostInclude() const {
         nlPrintf(15655, optNameOfId(value_.row.id), typed_, mxTypedPattern(taken));
         return;
     }
+}
+
+void Statement::tellOfBrackets() const {
+    if (brackets_.fitsNothing) nlPrintf(26780, optNameOfId(value_.row.id), typed_);
+}
+
+// What the line means beside its pattern: all that is in a folder that it spares; and names that have its
+// brackets as letters, in folders that nobody knows yet or in the backups. What is to be enciphered is so in
+// either reading.
+std::vector<std::u16string> Statement::otherPatterns() const {
+    std::vector<std::u16string> patterns;
+    const auto add = [&](const std::u16string& pattern) {
+        mxCompiledPattern compiled;
+        if (pattern != pattern_ && std::ranges::find(patterns, pattern) == patterns.end() &&
+            mxCompile(pattern, compiled).ok())
+            patterns.push_back(pattern);
+    };
+    if (shownPattern().empty()) return patterns;  // the line is refused
+    if (mayHoldNames()) {
+        add(mxQuoteBrackets(pattern_));
+        if (includes() && entry_.kind == IeKind::encryption)
+            add(optIsLinuxPath(typed_) ? asPath(typed_) : std::u16string(typed_));
+    }
+    if (spares()) {  // a folder with all that is in it
+        for (std::size_t i = patterns.size(); i-- > 0;) add(patterns[i] + u"\\...\\*");
+        add(std::u16string(pattern_) + u"\\...\\*");
+    }
+    return patterns;
+}
+
+std::u16string Statement::shownPattern() const {
+    mxCompiledPattern pattern;
+    return mxCompile(pattern_, pattern).ok() ? mxDisplayPattern(pattern) : std::u16string();
 }
 
 Rc Statement::readWords() {
@@ -290,8 +339,14 @@ Rc Statement::add() {
         return rc;
     }
     OptionInput& input = value_.input;
-    if (entry_.kind == IeKind::dir)
+    if (entry_.kind == IeKind::dir) {
+        for (const std::u16string& other : otherPatterns())
+            if (const Rc rc = mxAddDirEntry(input, other, DirList::exclude, entry_.sourceId,
+                                            entry_.sourceBits, shownPattern());
+                rc.failed())
+                return rc;
         return mxAddDirEntry(input, pattern_, DirList::exclude, entry_.sourceId, entry_.sourceBits);
+    }
     if (entry_.kind == IeKind::fs && !includes()) {
         editStatements(input).fsList.add({entry_.sourceId, entry_.sourceBits, std::u16string(pattern_)});
         return rc::success;
@@ -300,9 +355,10 @@ Rc Statement::add() {
         if (const Rc rc = splitVapp(); rc.failed()) return rc;
     if (isVolume()) nameWholeVolume();
     TraceIEOptValue(TR_INCLEXCL, entry_);
-    if (isTypedToSpare()) {  // a folder with all that is in it
-        const std::u16string inside = std::u16string(pattern_) + u"\\...\\*";
-        if (const Rc rc = AddIncludeExcludeEntry(input, inside, ieEntry(entry_)); rc.failed()) return rc;
+    for (const std::u16string& other : otherPatterns()) {
+        ieEntry entry = entry_;
+        entry.partOf = shownPattern();
+        if (const Rc rc = AddIncludeExcludeEntry(input, other, std::move(entry)); rc.failed()) return rc;
     }
     return AddIncludeExcludeEntry(input, pattern_, std::move(entry_));
 }
@@ -345,6 +401,7 @@ Rc mxIECallBack(OptionValue& value) {
         const bool isBorrowed = statement.tellOfBorrowed(), hasMore = statement.tellOfMoreWords();
         if ((isBorrowed || hasMore) && statement.isTypedToSpare()) return rc::optionInvalid;
         if (hasMore && statement.leavesOutAll()) return rc::optionInvalid;
+        statement.tellOfBrackets();
         statement.tellOfFolder();
         statement.tellOfLostInclude();
     }

@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/codes.h"
+#include "options/statements/patterns.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
@@ -153,7 +154,7 @@ std::u16string optTypedPattern(std::u16string_view typed) {
     const std::u16string text = withHome(typed);
     if (!text.starts_with(u'/')) return text;
     const auto isPlain = [](std::u16string_view name) {
-        return name != u"..." && name.find_first_of(u"*?[") == npos;
+        return name != u"..." && name.find_first_of(u"*?") == npos && mxQuoteBrackets(name) == name;
     };
     // The drive is that of the directory in front of the first wildcard.
     std::u16string directory, rest;
@@ -161,13 +162,12 @@ std::u16string optTypedPattern(std::u16string_view typed) {
         const std::size_t end = std::min(left.find(u'/', 1), left.size());
         const std::u16string_view name = left.substr(1, end - 1);
         if (rest.empty() && isPlain(name) && end < left.size()) {
-            directory += left.substr(0, end);
+            directory += mxUnquoteBrackets(left.substr(0, end));
         } else {
             rest += u'\\';
-            if (isPlain(name) && !name.empty())
-                appendWindowsName(rest, toUtf8(name));
-            else
-                rest += name;
+            std::u16string plain;
+            if (isPlain(name) && !name.empty()) appendWindowsName(plain, toUtf8(mxUnquoteBrackets(name)));
+            rest += plain.empty() ? std::u16string(name) : mxQuoteBrackets(plain);
         }
         left.remove_prefix(end);
     }
@@ -175,7 +175,7 @@ std::u16string optTypedPattern(std::u16string_view typed) {
     if (path.empty()) return text;
     path = followTrustedLinks(path);  // objects have their names without links: /home may lead elsewhere
     if (path.ends_with(u'\\')) path.pop_back();
-    return path + rest;
+    return mxQuoteBrackets(path) + rest;
 }
 
 std::u16string optPatternInGuest(std::u16string_view typed) {

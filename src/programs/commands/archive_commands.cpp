@@ -25,6 +25,7 @@
 #include "programs/stored_lists.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "programs/subfolders.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -41,9 +42,8 @@ namespace {
 
 // Files here, as far as they can be counted before.
 std::uint64_t filesBelow(const CommandLine& line) {
-    const Options options = optGetCurrentOptions();
-    const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
-    const bool isCut = decided && !options->subdir;
+    const std::optional<bool> wanted = wantedSubfolders();
+    const bool isCut = !wanted.value_or(true);
     std::uint64_t count = 0;
     const auto add = [&](const std::u16string& path, bool isFile) {
         DirectorySize size;
@@ -63,7 +63,7 @@ std::uint64_t filesBelow(const CommandLine& line) {
         std::vector<FoundEntry> found;
         if (last != path.npos)
             (void)psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1),
-                                    decided && !isCut ? Subdirectories::yes : Subdirectories::no,
+                                    wanted.value_or(false) ? Subdirectories::yes : Subdirectories::no,
                                     isCut ? EntryKinds::files : EntryKinds::all);
         std::ranges::sort(found, {}, &FoundEntry::path);
         std::u16string outer;  // a folder whose files count already

@@ -42,6 +42,7 @@
 #include "platform/files/links.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
 #include "platform/processes/sync.h"
@@ -69,6 +70,8 @@
 #include "programs/state_run.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "programs/subfolders.h"
+#include "programs/typed_name.h"
 #include "reduction/sealing/sealed_note.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -93,8 +96,8 @@ namespace {
 
 // SUBDIR concerns what was typed: of a domain everything is wanted.
 bool wantsSubfolders(const clientOptions& options, bool typed, bool folder) {
-    const bool decided = options.setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
-    return decided && typed ? options.subdir : folder;
+    const std::optional<bool> wanted = wantedSubfolders(options);
+    return wanted && typed ? *wanted : folder;
 }
 
 // "C:\\docs\\*" is what "C:\\docs\\" is.
@@ -169,13 +172,14 @@ bool hasFolderPattern(const std::u16string& path) {
 
 // A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
 // all that is in them.
-std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16string>& typed) {
-    const Options options = optGetCurrentOptions();
-    const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
-    const Subdirectories below = decided && options->subdir ? Subdirectories::yes : Subdirectories::no;
+std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16string>& typed,
+                                    const IsThere& isThere) {
+    const std::optional<bool> wanted = wantedSubfolders();
+    const Subdirectories below = wanted.value_or(false) ? Subdirectories::yes : Subdirectories::no;
     std::vector<std::u16string> meant, all;
     for (const std::u16string& each : typed) {
-        const std::u16string path = withFoldersThatAreHere(each);
+        const std::size_t name = std::min(each.rfind(u'\\'), each.size());
+        const std::u16string path = withNamesThatAreThere(each.substr(0, name), isThere) + each.substr(name);
         const std::size_t before = all.size();
         if (hasFolderPattern(path)) addFoldersThatFit(all, path);
         if (all.size() == before) all.push_back(path);
@@ -189,10 +193,11 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
             meant.push_back(path);
             continue;
         }
-        if (GetFileAttributesW(exact.c_str()) != INVALID_FILE_ATTRIBUTES) {
+        const bool isHere = GetFileAttributesW(exact.c_str()) != INVALID_FILE_ATTRIBUTES;
+        if (isHere || isThere(exact)) {
             (void)psFileEnumEntries(found, folder, path.substr(last + 1), Subdirectories::no,
                                     EntryKinds::all);
-            if (found.size() > 1)
+            if (isHere && found.size() > 1)
                 console.say(formatNarrow(
                     "There is %s itself, and it alone is meant. As a pattern it would fit %s, too.",
                     typedPathOf(exact),
@@ -202,7 +207,7 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
             continue;
         }
         meant.push_back(path);
-        if (isAllOfFolder(path) || (decided && !options->subdir)) continue;
+        if (isAllOfFolder(path) || !wanted.value_or(true)) continue;
         (void)psFileEnumEntries(found, folder, path.substr(last + 1), below, EntryKinds::directories);
         std::ranges::sort(found, {}, &FoundEntry::path);
         std::u16string outer;
@@ -221,6 +226,16 @@ bool wasFolder(SessionObject& session, const std::u16string& operand) {
     fileSpec_t spec;
     return server.load().ok() && parseRestOperand(operand, server, spec).ok() &&
            storedAs(session, spec, {}) == Stored::folder;
+}
+
+// In either state, and in archives.
+bool wasEverStored(SessionObject& session, const std::u16string& path) {
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    fileSpec_t spec;
+    return server.load().ok() && parseRestOperand(path, server, spec).ok() &&
+           (storedAs(session, spec, {}) != Stored::nothing ||
+            storedAs(session, spec, {.repository = Repository::archive}) != Stored::nothing);
 }
 
 // Names that are gone here while the server still has them as if they were there.
@@ -290,6 +305,28 @@ bool isFolderStill(Console& console, SessionObject& session, const LeftOut& left
         console.warn(path + " is a link, and backed up as such. With a / at its end its folder is: " + path +
                      "/");
     return false;
+}
+
+// Whoever has written SUBDIR NO years ago takes a folder for safe.
+void tellOfSubfolders(Console& console, const std::vector<std::u16string>& operands) {
+    constexpr std::size_t most = 3;
+    if (wantedSubfolders().value_or(true) || typedSubfolders()) return;
+    std::vector<std::string> names;
+    for (const std::u16string& operand : operands) {
+        std::vector<FoundEntry> found;
+        (void)psFileEnumEntries(found, withoutEnd(operand), u"*", Subdirectories::no,
+                                EntryKinds::directories);
+        for (const FoundEntry& entry : found)
+            if (!isExcludedFolder(entry.path)) names.push_back(typedPathOf(entry.path));
+    }
+    if (names.empty()) return;
+    std::ranges::sort(names);
+    std::string text;
+    for (const std::string& name : std::span(names).first(std::min(most, names.size())))
+        text += (text.empty() ? "" : ", ") + name;
+    if (names.size() > most) text += formatNarrow(" and %s more", utFormatUInt64(names.size() - most));
+    console.warn("SUBDIR NO in the options leaves out what is in folders of a folder: " + text +
+                 ". -subdir=yes takes it.");
 }
 
 // "backup ~ /media/stick", as cp and rsync have it, would fill the home with what is on the stick.
@@ -727,6 +764,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     };
     if (Rc rc = client.openSession(session, asksFirst); rc.failed()) return rc;
     expectClusterDisks();
+    takeStoredNames(*session);
 
     std::shared_ptr<FileList> list;
     const bool deletes = line.options.has(u"DELETEFILES");
@@ -734,13 +772,18 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         rc.failed())
         return rc;
     const bool isNamed = !command.requests.empty() || (list && line.operands.empty());
+    // What takes files away takes no neighbours of a name that is gone.
+    const IsThere isName = [&](const std::u16string& path) {
+        return psFileExists(path) || wasMeantAsName(path) || (deletes && wasEverStored(*session, path));
+    };
     std::vector<std::u16string> operands =
-        isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line));
+        isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line), isName);
     // Of a domain all is wanted, also behind a link that was never a folder in the backups.
     if (line.operands.empty())
         for (std::u16string& operand : operands)
             if (!operand.ends_with(u'\\') && !wasFolder(*session, operand))
                 operand = enginePath(typedPathOf(operand) + '/');
+    if (deletes) std::ranges::for_each(operands, noteMeantName);
     if (operands.empty() && !isNamed)
         return console.refuse("Which folder? For example: zarc " + std::string(line.command->words) +
                               " ~/documents");
@@ -859,6 +902,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (isOurs && failure.result() != rc::abortedByUser) leftOut.tell(console, line);
     if (isPlain && isOneOf(command.kind, RunKind::incremental, RunKind::selective))
         warnOfCostlyLines(console, *session, line, operands);
+    if (isOurs && !line.operands.empty()) tellOfSubfolders(console, operands);
     tellOfReadableFiles(console, *session, isImage ? std::vector<std::u16string>() : operands, newLines);
     if (command.archived) *command.archived = output.restored();
     if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
@@ -949,10 +993,8 @@ static bool isNotWhole(const std::u16string& folder) {
 }
 
 static bool isOfWholeFolders(const CommandLine& line) {
-    const Options options = optGetCurrentOptions();
-    const bool isCut = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0 && !options->subdir;
-    return !isCut && line.options.kinds() == ObjType::filesAndDirs && !line.options.has(u"FILELIST") &&
-           !line.options.has(u"INCRBYDATE");
+    return wantedSubfolders().value_or(true) && line.options.kinds() == ObjType::filesAndDirs &&
+           !line.options.has(u"FILELIST") && !line.options.has(u"INCRBYDATE");
 }
 
 static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,

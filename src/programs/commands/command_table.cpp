@@ -633,8 +633,9 @@ constexpr Command table[] = {
      traceProcess},
     {"help", "[COMMAND|SUBJECT]", in::others,
      "Tells what can be typed. Every option of the options file can follow a command as -name=value.\n"
-     "Commands that take files also take a list of them, one a line: -filelist=FILE, or - for the\n"
-     "standard input. With -agent=HOST another machine does it: 'zaragent -help'.\n",
+     "Those that back up, archive, bring back, list, delete, expire or hold files also take a list of\n"
+     "them, one a line: -filelist=FILE, or - for the standard input. With -agent=HOST\n"
+     "another machine does it: 'zaragent -help'.\n",
      nullptr},
     {"version", "", in::others, "Tells the version.\n", nullptr},
 };

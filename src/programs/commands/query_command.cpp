@@ -230,7 +230,11 @@ namespace {
 std::vector<std::string> linesOf(const clientOptions& options, const OptionRow& name) {
     const auto line = [&](const auto& value) { return formatNarrow("%-30s %s", name.name, value); };
     std::vector<std::string> lines;
-    if (name.use.isIdle) {
+    // Written into zar.opt, what they have now would mean something else.
+    const bool isOfCommand = name.id == OptionId::subdir || name.id == OptionId::verbose;
+    if (isOfCommand && options.setBy[static_cast<std::size_t>(name.id)] == 0) {
+        lines.push_back(line("as the command has it"));
+    } else if (name.use.isIdle) {
         if (options.setBy[static_cast<std::size_t>(name.id)] != 0)
             lines.push_back(line("has no effect here. " + std::string(name.use.why)));
     } else if (name.reading.callback == mxIECallBack) {

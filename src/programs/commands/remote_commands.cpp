@@ -33,6 +33,7 @@
 #include "programs/console.h"
 #include "programs/remote_agent.h"
 #include "programs/stored_run.h"
+#include "programs/subfolders.h"
 #include "reduction/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -68,11 +69,6 @@ std::string problemWithFiles(const CommandLine& line) {
     for (const std::string& path : line.operands)
         if (!isWholePath(path)) return path + " needs a whole path: it lies on " + line.agent + ".";
     return line.operands.empty() ? "Which folder of " + line.agent + "?" : "";
-}
-
-// The options file here is not about the other machine.
-std::optional<bool> typedSubdir() {
-    return isTyped(OptionId::subdir) ? std::optional(optGetCurrentOptions()->subdir) : std::nullopt;
 }
 
 // What went wrong there was told by the other machine; here only the exit status follows.
@@ -121,7 +117,7 @@ Rc backUpThere(Console& console, const CommandLine& line) {
     backup.more = optionsBeside(typedWords(backup), line);
     addWantedDetail(backup.more);
     for (const std::string& path : line.operands)
-        backup.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(true)});
+        backup.operands.push_back({{{}, toUtf16(path), {}}, typedSubfolders().value_or(true)});
     if (backup.operands.empty()) backup.operands.emplace_back();  // what the options there name
     return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
 }
@@ -134,8 +130,8 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     const RestoreFunc type = restoreTypeOf(line);
     const bool areFiles = type == RestoreFunc::restore || type == RestoreFunc::retrieve;
     const bool isAll = type == RestoreFunc::retrieve && line.operands.empty();  // of a description
-    const std::string problem = line.options.has(u"INACTIVE")   ? "-inactive can't be used with -agent."
-                                : !typedSubdir().value_or(true) ? "-subdir=no can't be used with -agent."
+    const std::string problem = line.options.has(u"INACTIVE")       ? "-inactive can't be used with -agent."
+                                : !typedSubfolders().value_or(true) ? "-subdir=no can't be used with -agent."
                                 : asks               ? "-replace=prompt can't be used with -agent: "
                                                        "nobody can be asked there."
                                 : isAll || !areFiles ? problemWith(line)
@@ -161,7 +157,7 @@ Rc restoreThere(Console& console, const CommandLine& line) {
         sources.pop_back();
     }
     for (const std::string& path : sources)
-        restore.operands.push_back({{{}, toUtf16(path), {}}, typedSubdir().value_or(false)});
+        restore.operands.push_back({{{}, toUtf16(path), {}}, typedSubfolders().value_or(false)});
     if (restore.operands.empty()) restore.operands.emplace_back();
     return followThere(console, line, [&](CommObject& agent) { return askForRestore(agent, restore); });
 }
@@ -285,7 +281,7 @@ Rc queryThere(Console& console, const CommandLine& line) {
     for (const std::string& path : line.operands) {
         AgentQuery query;
         query.names.hl = toUtf16(path);
-        query.subfolders = typedSubdir().value_or(false);
+        query.subfolders = typedSubfolders().value_or(false);
         query.filesOnly = line.options.kinds() == ObjType::file;
         query.dirsOnly = line.options.kinds() == ObjType::directory;
         query.allVersions = line.options.has(u"INACTIVE");

@@ -21,8 +21,11 @@
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
+#include "options/policy/policy_binding.h"
+#include "options/statements/include_exclude.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
@@ -44,6 +47,8 @@
 #include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "programs/subfolders.h"
+#include "programs/typed_name.h"
 #include "programs/why_nothing.h"
 #include "restore/choosing/destination_names.h"
 #include "restore/choosing/object_choice.h"
@@ -126,6 +131,7 @@ public:
             sources_.pop_back();
         }
         if (const Rc rc = open(); rc.failed()) return rc;
+        if (command_.bringsObjects && !command_.set) takeStoredNames(*session_);
         const bool deletes = command_.func == RestoreFunc::deleteBackup ||
                              command_.func == RestoreFunc::deleteImage ||
                              command_.func == RestoreFunc::deleteArchive;
@@ -353,6 +359,7 @@ private:
                 failure.note(rc);
                 continue;
             }
+            if (!command_.bringsObjects && !clmHasWildcards(path)) noteMeantName(withoutEnd(path));
             if (command_.isSingle && target && clmHasWildcards(fmGetFullName(source.spec)))
                 return console_.refuse("Only one image goes to " + typedPathOf(destination_) +
                                        ": name it as 'zarc query image' does.");
@@ -429,7 +436,7 @@ private:
         const bool isDeletion = command_.func == RestoreFunc::deleteBackup ||
                                 command_.func == RestoreFunc::deleteArchive ||
                                 command_.func == RestoreFunc::expire;
-        return !isDeletion || optGetCurrentOptions()->subdir;
+        return !isDeletion || wantedSubfolders().value_or(false);
     }
 
     std::shared_ptr<restoreSpec> newRequest(const fileSpec_t& spec, const std::optional<fileSpec_t>& target,
@@ -581,6 +588,7 @@ private:
         if (!command_.set && result.ok()) tellOfListedFolder();
         const bool isSome = result.ok() || output.restored() > made;
         if (isSome) tellOfParts();
+        if (command_.bringsObjects && command_.repository == Repository::backup) tellOfExcluded();
         if (result.ok() && command_.func == RestoreFunc::deleteArchive && takesEverything_)
             endDeletedArchive();
         if (isSome && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
@@ -611,6 +619,29 @@ private:
     void tellOfParts() {
         if (command_.bringsObjects && command_.repository == Repository::archive) findOpenArchives();
         for (const std::string& part : parts_) console_.warn(part);
+    }
+
+    // Who has forgotten the line takes nothing for all.
+    void tellOfExcluded() {
+        BindRules rules;
+        rules.statements = statementsOf(*optGetCurrentOptions());
+        if (!rules.statements->restoreExcludes) return;
+        constexpr std::u16string_view any = u"\\any name";  // in a folder that is left out with all names
+        for (const std::u16string& each : paths_) {
+            std::u16string path = withoutEnd(each);
+            const auto isLeftOut = [&](const std::u16string& name) {
+                return pbGetIEFilePattern(rules, name, OperationKind::restore, 0).has_value();
+            };
+            const bool isWhole = isLeftOut(path);
+            if (!isWhole && !isLeftOut(path + std::u16string(any))) continue;
+            std::string text =
+                excludedText(typedPathOf(isWhole ? path : path + std::u16string(any)), RunKind::restore);
+            const std::string end = "/any name'";
+            if (const std::size_t at = isWhole ? text.npos : text.find(end); at != text.npos)
+                text.replace(at, end.size(), "/'");
+            while (text.ends_with('\n')) text.pop_back();
+            console_.warn(text);
+        }
     }
 
     void findOpenArchives() {

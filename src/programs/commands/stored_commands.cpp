@@ -13,6 +13,7 @@
 #include "programs/deletion_rights.h"
 #include "programs/saved_databases.h"
 #include "programs/stored_run.h"
+#include "programs/subfolders.h"
 #include "session/session.h"
 #include "session/session_lock.h"
 #include "settings/client_options.h"
@@ -43,7 +44,7 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
         names += " " + typed;
         hasPattern |= typed.find_first_of("*?") != typed.npos;
     }
-    if (hasPattern && what != ofImages && optGetCurrentOptions()->subdir)
+    if (hasPattern && what != ofImages && wantedSubfolders().value_or(false))
         names += " here and in all subfolders, of folders all that is in them,";
     if (line.options.has(u"FILELIST"))
         names += (names.empty() ? "" : " and") + std::string(" what the list ") +

@@ -1,0 +1,120 @@
+#include "options/statements/bracket_names.h"
+
+#include <algorithm>
+#include <set>
+#include <vector>
+
+#include "options/statements/include_exclude.h"
+#include "options/statements/patterns.h"
+#include "options/table/option_text.h"
+#include "platform/files/files.h"
+#include "platform/names/meant_names.h"
+#include "system/paths/directory_listing.h"
+
+namespace zar {
+namespace {
+
+bool isHere(const std::u16string& path) {
+    return GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
+}
+
+// "\\name" each.
+std::vector<std::u16string> namesIn(const std::u16string& folder, std::u16string_view pattern) {
+    std::vector<std::u16string> names;
+    (void)psFileEnumEntries(folder, pattern, Subdirectories::no, EntryKinds::all,
+                            [&](std::u16string_view path, std::uint64_t, FILETIME, bool) -> Rc {
+                                names.emplace_back(path.substr(path.rfind(u'\\')));
+                                return {};
+                            });
+    return names;
+}
+
+bool fitsSomeNameIn(const std::u16string& folder, std::u16string_view level) {
+    mxCompiledPattern pattern;
+    if (mxCompile(u'\\' + std::u16string(level), pattern).failed()) return true;  // which is told elsewhere
+    return std::ranges::any_of(namesIn(folder, u"*"), [&](const std::u16string& name) {
+        return mxMatch(pattern, u"C:" + name, matchCase());
+    });
+}
+
+bool hasClass(std::u16string_view pattern) {
+    return mxQuoteBrackets(pattern) != pattern;
+}
+
+// As far as it is one path, up to the last bracket in it; empty when there is none.
+std::u16string nameIn(std::u16string_view pattern) {
+    if (pattern.substr(1, 2) != u":\\" || hasClass(pattern)) return {};
+    const std::size_t end =
+        std::min({pattern.find(u'*'), pattern.find(u'?'), pattern.find(u"\\...\\"), pattern.size()});
+    const std::size_t bracket = pattern.substr(0, end).rfind(u"[[]");
+    if (bracket == pattern.npos) return {};
+    const std::size_t level = std::min(pattern.find(u'\\', bracket), pattern.size());
+    return level > end ? std::u16string() : mxUnquoteBrackets(pattern.substr(0, level));
+}
+
+}  // namespace
+
+bool mxTakeStoredNames(ieListAnchor& statements,
+                       const std::function<bool(const std::u16string& path)>& isStored) {
+    std::set<std::u16string> texts;  // of lines that mean a name
+    const auto look = [&](const auto& entry) {
+        const std::u16string name =
+            hasClass(entry.partOf) ? nameIn(mxDisplayPattern(entry.pattern)) : std::u16string();
+        if (!name.empty() && !texts.contains(entry.partOf) && isStored(name)) texts.insert(entry.partOf);
+    };
+    std::ranges::for_each(statements.fileList, look);
+    std::ranges::for_each(statements.dirList, look);
+    const auto isOther = [&](const auto& entry) {
+        const std::u16string pattern = mxDisplayPattern(entry.pattern);
+        return hasClass(pattern) && texts.contains(entry.partOf.empty() ? pattern : entry.partOf);
+    };
+    if (texts.empty()) return false;
+    statements.fileList.removeIf(
+        [&](const ieEntry& entry) { return entry.kind != IeKind::encryption && isOther(entry); });
+    statements.dirList.removeIf(isOther);
+    return true;
+}
+
+BracketReading mxReadBrackets(std::u16string_view typed) {
+    BracketReading reading{std::u16string(typed)};
+    const bool isLinux = optIsLinuxPath(typed);
+    const bool isPath = isLinux || (typed.size() > 3 && typed.substr(1).starts_with(u":\\"));
+    if (!isPath || typed.find(u'[') == typed.npos) return reading;
+    const char16_t separator = isLinux ? u'/' : u'\\';
+    reading.pattern.clear();
+    std::u16string folder;  // as far as each level is one name
+    for (std::size_t at = 0; at < typed.size();) {
+        const std::size_t end = std::min(typed.find(separator, at + 1), typed.size());
+        const std::u16string_view level = typed.substr(at, end - at);
+        const std::u16string_view name = level.substr(level.starts_with(separator));
+        at = end;
+        const bool hasBracket = mxQuoteBrackets(name) != name;
+        const std::u16string in = optTypedPath(folder + separator);
+        if (name.find_first_of(u"*?") != name.npos) {
+            const bool isOfNames = hasBracket && !namesIn(in, name).empty();
+            reading.pattern += isOfNames ? mxQuoteBrackets(level) : level;
+        } else if (hasBracket) {
+            const std::u16string path = optTypedPath(folder + std::u16string(level));
+            const bool isName = isHere(path);
+            if (isName) noteMeantName(path);
+            if (isName || wasMeantAsName(path)) {
+                reading.pattern += mxQuoteBrackets(level);
+                folder += level;
+                continue;
+            }
+            reading.fitsNothing = isHere(in) && !fitsSomeNameIn(in, name);
+            reading.pattern += level;
+        } else {
+            reading.pattern += level;
+            if (name != u"...") {
+                folder += mxUnquoteBrackets(level);
+                continue;
+            }
+        }
+        reading.pattern += typed.substr(at);
+        return reading;
+    }
+    return reading;
+}
+
+}  // namespace zar
