@@ -15,6 +15,7 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/names/volume_names.h"
+#include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "system/paths/unc_names.h"
 
@@ -57,6 +58,7 @@ RestoreRun::RestoreRun(std::u16string destination, std::u16string top)
 }
 
 DWORD RestoreRun::giveToOwner(const std::u16string& path) {
+    if (!RunningAsAdministrator()) return 0;  // it is his own, and stays unfinished
     constexpr std::uint32_t ownerAlone = 040700;
     FolderPtr folder;
     if (folders.find(path, {}, folder).failed()) return ERROR_PATH_NOT_FOUND;

@@ -15,9 +15,7 @@ inline constexpr std::string_view ownAttributes = "user.zar.", ownAttributesOfRo
 inline constexpr char extrasAttribute[] = "user.zar.object";
 inline constexpr char extrasAttributeOfLink[] = "trusted.zar.object";  // links take no "user." ones
 inline constexpr char securityAttribute[] = "user.zar.security";
-// Of folders, see changed_security.h. Others may write the first to a folder that is open to them.
-inline constexpr char unfinishedAttribute[] = "user.zar.unfinished",
-                      unfinishedAttributeOfRoot[] = "trusted.zar.unfinished";
+inline constexpr char unfinishedAttribute[] = "trusted.zar.unfinished";  // see changed_security.h
 inline constexpr std::string_view largeStreamAttribute = "user.zar.large.";  // with the stream's name
 
 struct FileExtras {

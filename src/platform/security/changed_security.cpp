@@ -1,17 +1,12 @@
 #include "platform/security/changed_security.h"
 
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <fstream>
 #include <string>
 #include <utility>
 
-#include "platform/files/descriptor.h"
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
@@ -35,18 +30,6 @@ std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const
         return !entry.sid.valid();
     });
     return makeAccessList(*list);
-}
-
-// Root of a container has none of the attributes that only root can give.
-bool hasAttributesOfRoot() {
-    const Descriptor tried(memfd_create("tried", MFD_CLOEXEC));
-    return fsetxattr(tried.number(), unfinishedAttributeOfRoot, "", 0, 0) == 0 || errno != EPERM;
-}
-
-const char* markOfUnfinished() {
-    if (geteuid() != 0) return unfinishedAttribute;
-    static const bool isRoots = hasAttributesOfRoot();
-    return isRoots ? unfinishedAttributeOfRoot : unfinishedAttribute;
 }
 
 // Asking umask() itself would change it for a moment, for all threads.
@@ -117,16 +100,16 @@ void markUnfinished(HANDLE folder, bool isUnfinished) {
     const OpenFile* const file = openFile(folder);
     if (!file) return;
     if (isUnfinished)
-        static_cast<void>(file->object().setAttribute(markOfUnfinished(), "", 0));
+        static_cast<void>(file->object().setAttribute(unfinishedAttribute, "", 0));
     else
-        static_cast<void>(file->object().removeAttribute(markOfUnfinished()));
+        static_cast<void>(file->object().removeAttribute(unfinishedAttribute));
 }
 
 static bool isUnfinished(const ObjectRef& object) {
     struct statx facts;
     if (object.status(facts) != 0) return false;
     if (facts.stx_mode == unfinishedFolder) return sidOfUser(facts.stx_uid) == tokenUser();
-    return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(markOfUnfinished(), nullptr, 0) >= 0;
+    return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(unfinishedAttribute, nullptr, 0) >= 0;
 }
 
 bool isUnfinished(std::u16string_view folder) {

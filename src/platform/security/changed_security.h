@@ -40,8 +40,8 @@ std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor);
 bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed);
 
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
-// After a restore that was killed the next one knows it by that; by a mark, when a restore has ended without
-// them.
+// After a restore that was killed the next one knows it by that. Root gives it to somebody when a restore has
+// ended without them, and marks it then as only root can.
 inline constexpr std::uint32_t unfinishedFolder = S_IFDIR | S_ISVTX | S_IRWXU;
 std::vector<BYTE> unfinishedFolderSecurity();
 void markUnfinished(HANDLE folder, bool isUnfinished);
