@@ -780,6 +780,7 @@ bool IncrementalWalk::isStoredElsewhere(std::u16string_view folder) {
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirNode& directory) {
     traceMsg(TR_INCR, 21811, "DIR", object.fs, object.hl, object.ll);
     if (Rc rc; directory.attrib() && keepsFolder(object, rc)) return rc;
+    if (directory.attrib()) ctx_.controller.unread.goes(object, *directory.attrib());
     const fileSpec_t inside = directoryIn(object, object.ll);
     if (!spec_.subdirs) {
         if (!baNameMatchesOperand(object.ll)) return {};  // it was not looked for

@@ -527,6 +527,7 @@ bool OperandWalk::holdOpen(fileSpec_t& object, DirEntry& entry, Rc& rc) {
     }
     if (!error) return true;
     entry.state = DirEntry::State::unreadable;
+    ctx_.controller.unread.add(entry.attrib);
     rc = unreadable(below, fioWhyNotOpened(error), false);
     return false;
 }
