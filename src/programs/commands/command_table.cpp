@@ -178,11 +178,11 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE [FILE...] [DESTINATION]", in::restoreVm,
+    {"restore vm", "MACHINE... | MACHINE FILE... [DESTINATION]", in::restoreVm,
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
-     "  zarc restore vm web,db   several, one after the other\n"
+     "  zarc restore vm web db   several, one after the other\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -vmname=NAME           under another name, beside the one that is there\n"
      "  -fromnode=NAME         another computer's machine, which it lets this one read\n"

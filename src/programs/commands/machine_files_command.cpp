@@ -254,6 +254,15 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         return node.empty() ? pathInShown(list.dataSets(), typed) : typed;
     };
     std::vector<std::string> names(line.operands.begin() + 1, line.operands.end());
+    // "web mail" are machines.
+    if (node.empty() && std::ranges::none_of(names, [&](const std::string& name) {
+            return name.find_first_of("/\\") != name.npos || findMountOf(list.dataSets(), pathOf(name), node);
+        })) {
+        CommandLine machines = line;
+        for (const std::string& name : names) machines.operands.front() += ',' + name;
+        machines.operands.resize(1);
+        return restoreMachine(client, console, machines);
+    }
     std::string destination;
     char drive = 0;
     std::string onDrive;

@@ -105,7 +105,7 @@ public:
 private:
     Rc bringBack();
     Rc findNamesakes(const std::vector<FolderMachine>& present) const;
-    void tellIdleOptions() const;
+    Rc refuseOfHosts() const;
     Rc chooseFolder();
     Rc checkPlace(const std::u16string& place);
     Rc planDisks();
@@ -183,20 +183,23 @@ Rc Run::bringBack() {
 }
 
 // What is for machines that a host can run.
-void Run::tellIdleOptions() const {
+Rc Run::refuseOfHosts() const {
     const auto isTyped = [this](OptionId id) {
         return (options_->setBy[static_cast<std::size_t>(id)] & optionSource::application) != 0;
     };
-    if (isTyped(OptionId::datastore) && folderForMachines(*options_).empty())
-        tellWarning(nlMsgTextW(26557, "datastore", name_));
-    if (isTyped(OptionId::vmAutoStartVm) && options_->vmAutoStartVm)
-        tellWarning(nlMsgTextW(26557, "vmautostartvm", name_));
+    const char* const typed = isTyped(OptionId::datastore) && folderForMachines(*options_).empty()
+                                  ? "datastore"
+                              : isTyped(OptionId::vmAutoStartVm) && options_->vmAutoStartVm ? "vmautostartvm"
+                                                                                            : nullptr;
+    if (!typed) return {};
+    nlPrintf(26557, typed, name_);
+    return rc::notRestorable;
 }
 
 Rc Run::chooseFolder() {
     folderName_ = folderNameOf(options_->vmName.empty() ? backup_.vmName : options_->vmName);
     name_ = nameOfMachineIn(u"C:\\" + folderName_);
-    tellIdleOptions();
+    if (const Rc rc = refuseOfHosts(); rc.failed()) return rc;
     const std::u16string wanted = folderForMachines(*options_);
     const std::vector<std::u16string> folders = machineFolders();
     const std::vector<FolderMachine> present = readFolderMachines();

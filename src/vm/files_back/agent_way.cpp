@@ -31,7 +31,7 @@ constexpr std::int64_t parcelSize = 8 << 20;
 // The exit status says which folder, and whether the machine's tar knows more than names and contents. What a
 // killed copy has left there days ago goes. Links lead there when root or this login has made them, in a
 // folder of theirs; a system may belong to another number.
-constexpr int firstFolder = 20, mayNotWrite = 5;
+constexpr int firstFolder = 20, mayNotWrite = 5, hasNoRoom = 6;
 constexpr std::string_view beginScript = ZAR_STEP R"(
 reach() {
     trusted=" 0 $(id -u) $(stat -c %u /) " rest=$1/
@@ -52,8 +52,11 @@ for f; do
     if [ -d "$f" ]; then
         reach "$f" || exit 5
         find . /tmp -maxdepth 1 -name '.zar-????????????????*' -mtime +1 -exec rm -rf {} + 2>/dev/null
-        mkdir -m 700 "$n" && step "$n" && [ -O . ] && mkdir new aside "own$n" && mkdir -m 700 "/tmp/${n}p" && exit $i
-        exit 5
+        mkdir -m 700 "$n" || { [ ! -w . ] || exit 6; exit 5; }
+        step "$n" && [ -O . ] || exit 5
+        mkdir new aside "own$n" && mkdir -m 700 "/tmp/${n}p" && exit $i
+        rmdir new aside "own$n"; cd .. && rmdir "$n"
+        exit 6
     fi
     i=$((i + 2))
 done
@@ -221,6 +224,7 @@ Rc AgentWay::begin(std::span<const std::string> folders, std::size_t& found) {
     words.insert(words.begin(), name);
     std::int32_t exitCode = 0;
     if (const Rc rc = guest_.runScript(beginScript, std::move(words), exitCode); rc.failed()) return rc;
+    if (exitCode == hasNoRoom) return rc::diskFull;
     if (exitCode < firstFolder) return exitCode == mayNotWrite ? rc::accessDenied : rc::notFound;
     found = static_cast<std::size_t>(exitCode - firstFolder) / 2;
     if (found >= folders.size()) return rc::systemError;
