@@ -79,7 +79,7 @@ public:
         if (rc.ok()) {
             bool isUnchanged = false;
             if (machine_.isTemplate) rc = lookAtTemplate(isUnchanged);
-            if (rc.ok() && !isUnchanged) rc = backUp();
+            if (rc.ok() && !isUnchanged) rc = backUpAsItIs();
         }
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
         if (rc == rc::noMountPoint) (void)tell(VmMessageKind::warning, 1004, rc, backup_.vmName);
@@ -93,6 +93,15 @@ public:
     }
 
 private:
+    // One that is off can be started at any moment: then its backup begins anew, as it runs.
+    Rc backUpAsItIs() {
+        Rc rc = backUp();
+        for (int tries = 5; rc == rc::machineBusy && tries > 0; --tries) rc = backUp();
+        if (rc != rc::machineBusy) return rc;
+        return tell(VmMessageKind::information, 9385, rc::snapshotLater, backup_.vmName,
+                    visdk()->visdkGetLastSOAPError());
+    }
+
     Rc backUp() {
         Rc rc = takeSnapshot();
         const bool isTaken = rc.ok();

@@ -59,8 +59,8 @@ public:
         while (true) {
             const Rc rc =
                 visdk()->vddksdkRead(disk_, at / diskSectorSize, bytes.size() / diskSectorSize, bytes.data());
-            const bool isFinal =
-                rc.ok() || rc == rc::cancelledAtHost || rc == rc::snapshotGone || rc == rc::datastoreFull;
+            const bool isFinal = rc.ok() || rc == rc::cancelledAtHost || rc == rc::snapshotGone ||
+                                 rc == rc::datastoreFull || rc == rc::machineBusy;
             if (isFinal || std::chrono::steady_clock::now() >= end) return rc;
             ZAR_TRACE(TR_VMBACK, "vmVMwareRetryVDDKRead(): rc = %d at %llu\n", rc, at);
             if (Rc stopped = psThreadDelay(betweenTries); stopped.failed()) return stopped;
@@ -204,8 +204,10 @@ Rc vmTidySnapshots(const viEntry& machine) {
 }
 
 Rc MachineSnapshot::vmVddkConfirmWorkingSnapshotExists() const {
-    return visdk()->visdkGetVmSnapshotMoRef(vimP(), name_, machine_.vmMoRefP) ? rc::success
-                                                                              : rc::snapshotGone;
+    if (!visdk()->visdkGetVmSnapshotMoRef(vimP(), name_, machine_.vmMoRefP)) return rc::snapshotGone;
+    std::vector<VmDiskDevice> devices;
+    const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), snapshot_, devices, nullptr);
+    return rc == rc::machineBusy ? rc : Rc();
 }
 
 Rc MachineSnapshot::vmVddkFullVMCloseVMDKs() {

@@ -28,7 +28,7 @@ public:
     std::uint64_t size() const override { return disk_->size(); }
     Rc read(std::uint64_t at, std::span<std::byte> bytes) override {
         const Rc rc = disk_->read(at, bytes);
-        if (rc.ok() && !moment_->gaveWay()) return rc;
+        if (rc.ok() && !moment_->isOver()) return rc;
         const Rc reason = moment_->whyGone();
         return reason.failed() ? reason : rc;
     }

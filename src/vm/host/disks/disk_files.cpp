@@ -58,11 +58,37 @@ Descriptor openToRead(const std::string& file) {
     return Descriptor(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
 }
 
-Rc runQemu(const std::vector<std::string>& words, Rc refusal) {
+Rc runQemu(const std::vector<std::string>& words, Rc refusal, std::string* said) {
     Program program{.arguments = {}, .output = Program::Output::capture, .isOthers = true};
     for (const std::string& word : words) program.arguments.push_back(toUtf16(word));
     const std::optional<ProgramResult> ended = run(program);
+    if (said && ended) *said = ended->output;
     return ended && ended->status == 0 ? Rc() : failure(refusal, ended ? ended->output : "");
+}
+
+Rc showDisk(const ShownDisk& disk) {
+    std::vector<std::string> words = {"qemu-nbd",
+                                      "--fork",
+                                      "--read-only",
+                                      "--shared=0",
+                                      "--export-name=" + disk.target,
+                                      "--socket=" + disk.socket};
+    if (!disk.file.starts_with("json:")) words.push_back("--format=" + disk.format);
+    if (!disk.bitmap.empty()) words.push_back("--bitmap=" + disk.bitmap);
+    if (!disk.processFile.empty()) {
+        (void)removeFile(disk.processFile);  // the one before it may still lock that
+        words.push_back("--pid-file=" + disk.processFile);
+    }
+    words.push_back(disk.file);
+    return runQemu(words, rc::hostRefused);
+}
+
+bool isLocked(const Descriptor& file, QemuLock lock) {
+    struct flock bytes {};
+    bytes.l_type = F_WRLCK;
+    bytes.l_start = lock == QemuLock::toWrite ? 101 : 100;
+    bytes.l_len = lock == QemuLock::toWrite ? 1 : 200;
+    return file.open() && fcntl(file.number(), F_OFD_GETLK, &bytes) == 0 && bytes.l_type != F_UNLCK;
 }
 
 std::string ownFolderNear(const std::string& file) {

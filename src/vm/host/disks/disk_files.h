@@ -4,6 +4,7 @@
 
 #include <fcntl.h>
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,16 @@ Rc copyFile(const std::string& from, const std::string& to);  // in the place of
 Descriptor openToRead(const std::string& file);
 
 // A program that comes with QEMU, whose name is the first word. `refusal` when it fails.
-Rc runQemu(const std::vector<std::string>& words, Rc refusal);
+Rc runQemu(const std::vector<std::string>& words, Rc refusal, std::string* said = nullptr);
+// Shows an image to its readers, and until the last one leaves. The file that gets the number of the process
+// needs locks, which not every home has. `bitmap`: one of the image that is shown with it.
+struct ShownDisk {
+    std::string file, format, target, socket, processFile = {}, bitmap = {};
+};
+Rc showDisk(const ShownDisk& disk);
+// Whether QEMU or one of its tools works with the file, whoever runs it: they lock single bytes.
+enum class QemuLock : std::uint8_t { any, toWrite };
+bool isLocked(const Descriptor& file, QemuLock lock);
 
 // So begin the names of files in which a backup keeps what its machine overwrites.
 inline constexpr char scratchMark[] = ".zar-";

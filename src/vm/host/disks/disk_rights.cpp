@@ -60,15 +60,6 @@ Descriptor lookAt(const std::string& file, const LinuxPath& place) {
     return link ? readBy(*link, file) : Descriptor();
 }
 
-// A qcow2 file may keep its data in another one, which its head names.
-bool keepsDataElsewhere(const std::string& image) {
-    constexpr std::size_t features = 79;  // the last byte of those that a reader must know
-    constexpr char inOtherFile = 4;
-    std::array<char, features + 1> head{};
-    std::ifstream file(image, std::ios::binary);
-    return file.read(head.data(), head.size()) && head[7] >= 3 && (head[features] & inOtherFile);
-}
-
 // The names that QEMU takes for a file say more than a path, and may hide one, or mean a part of the file.
 bool isPlain(const std::string& name) {
     constexpr std::string_view word = "filename\"";

@@ -42,6 +42,10 @@ public:
     bool hasOpenAllGiven(virDomain* machine) const;
     // Of such a disk, for QEMU's own programs, which find the files through this process; empty for others.
     std::string openedName(const std::string& target) const;
+    // It can be changed: others have no say in it, or it is one that was checked.
+    bool isSure(const std::string& target) const {
+        return !ofOthers_.contains(target) || images_.contains(target);
+    }
     // Where libvirt had to look for them by their names, it has found the same files.
     bool hasOnlyChecked(const std::vector<MachineDisk>& disks) const;
     // So has the process of a machine that has nothing but its disks; a file of libvirt's holds its number.

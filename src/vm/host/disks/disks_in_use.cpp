@@ -32,15 +32,10 @@ std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string
     return std::pair<std::uint64_t, std::uint64_t>(about.st_dev, about.st_ino);
 }
 
-// QEMU and its tools lock single bytes of a file, whoever runs them.
-bool isLocked(const std::string& file) {
+bool isInUse(const std::string& file) {
     const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (!open.open() && lacksFiles(errno)) return true;  // nobody can tell
-    struct flock lock {};
-    lock.l_type = F_WRLCK;
-    lock.l_start = 100;
-    lock.l_len = 200;
-    return open.open() && fcntl(open.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+    return isLocked(open, QemuLock::any);
 }
 
 bool othersMayRead(const std::string& file) {
@@ -165,7 +160,7 @@ void DisksInUse::add(const XmlNode& machine, virConnect* connection, Owner owner
 FileUse DisksInUse::of(const std::string& file) const {
     if (const std::string* const user = own_.userOf(file))
         return {FileUse::used, "the machine '" + *user + "' uses it"};
-    if (isLocked(file)) return {FileUse::used, "a program works with it"};
+    if (isInUse(file)) return {FileUse::used, "a program works with it"};
     std::string doubt = doubt_;
     std::set<std::string> folders = folders_;
     folders.insert(fs::path(file).parent_path());
@@ -184,7 +179,7 @@ FileUse DisksInUse::of(const std::string& file) const {
             MachineDisk image;
             image.file = fs::path(folder) / name;
             if (!fs::is_regular_file(image.file, error)) continue;
-            if (name.starts_with(scratchMark) && !isLocked(image.file))
+            if (name.starts_with(scratchMark) && !isInUse(image.file))
                 continue;  // of a backup that was killed
             errno = 0;
             const std::optional<std::vector<std::string>> below = image.liesUpon();

@@ -14,7 +14,7 @@ namespace {
 
 // Changes of years of nights. Who has an older id gets the whole disk.
 constexpr std::size_t mostSteps = 1000;
-constexpr std::string_view title = "changes 2";
+constexpr std::string_view title = "changes 3", formerTitle = "changes 2";
 
 std::string sumOf(const std::string& text) {
     return "sum " +
@@ -48,7 +48,8 @@ void ChangeSteps::add(ChangeId to, std::vector<DiskChange> changes) {
             const Areas freed = without(before.inUse, change.inUse);
             change.areas = joined(common(*change.areas, change.inUse), freed);
         }
-        disks[change.disk] = {std::move(change.identity), change.size, std::move(change.inUse)};
+        disks[change.disk] = {std::move(change.identity), change.size, std::move(change.inUse),
+                              std::move(change.mark), std::move(change.state)};
     }
     std::erase_if(changes, [](const DiskChange& change) { return !change.areas; });
     if (changes.empty())
@@ -65,6 +66,15 @@ void ChangeSteps::hasMoved(const std::string& disk, const std::string& from, con
     if (found != disks_.end() && found->second.identity == from) found->second.identity = to;
 }
 
+std::string ChangeSteps::markOf(const std::string& disk) const {
+    const auto found = disks_.find(disk);
+    return found == disks_.end() ? "" : found->second.mark;
+}
+std::string ChangeSteps::stateOf(const std::string& disk) const {
+    const auto found = disks_.find(disk);
+    return found == disks_.end() ? "" : found->second.state;
+}
+
 std::optional<Areas> ChangeSteps::since(const ChangeId& id, const std::string& disk) const {
     if (id.empty() || !disks_.contains(disk)) return std::nullopt;
     if (id == last_) return Areas();
@@ -79,12 +89,15 @@ std::optional<Areas> ChangeSteps::since(const ChangeId& id, const std::string& d
     return areas;
 }
 
-// Lines: the title, the last id, "now SIZE NAME IDENTITY" for each disk, "from ID" for each step with "disk
-// NAME" for what has changed, "START COUNT" for each area of both, and in the end a checksum of all that.
+// Lines: the title, the last id, "now SIZE NAME IDENTITY" for each disk with "mark" and "state", "from ID"
+// for each step with "disk NAME" for what has changed, "START COUNT" for each area of both, and in the end a
+// checksum of all that.
 Rc ChangeSteps::write(const std::string& file) const {
     std::string text = std::string(title) + "\nlast " + last_ + '\n';
     for (const auto& [name, disk] : disks_) {
         text += "now " + std::to_string(disk.size) + ' ' + name + ' ' + disk.identity + '\n';
+        if (!disk.mark.empty()) text += "mark " + disk.mark + '\n';
+        if (!disk.state.empty()) text += "state " + disk.state + '\n';
         putAreas(text, disk.inUse);
     }
     for (const Step& step : steps_) {
@@ -101,11 +114,14 @@ ChangeSteps ChangeSteps::read(const std::string& file) {
     std::ifstream in(file, std::ios::binary);
     const std::string text(std::istreambuf_iterator<char>(in), {});
     const std::size_t sum = text.rfind("sum ");
-    if (!text.starts_with(title) || sum == text.npos || text.substr(sum) != sumOf(text.substr(0, sum)))
+    const bool isFormer = text.starts_with(formerTitle);
+    if ((!isFormer && !text.starts_with(title)) || sum == text.npos ||
+        text.substr(sum) != sumOf(text.substr(0, sum)))
         return {};
     ChangeSteps steps;
     std::istringstream lines(text.substr(title.size(), sum - title.size()));
     Areas* areas = nullptr;
+    Disk* now = nullptr;
     for (std::string word; lines >> word;) {
         if (word == "last") {
             lines >> steps.last_;
@@ -113,9 +129,15 @@ ChangeSteps ChangeSteps::read(const std::string& file) {
             std::uint64_t size = 0;
             lines >> size >> word;
             Disk& disk = steps.disks_[word];
+            now = &disk;
+            if (isFormer) disk.mark = steps.last_ + '-' + word;
             disk.size = size;
             std::getline(lines.ignore(), disk.identity);
             areas = &disk.inUse;
+        } else if (word == "mark") {
+            lines >> now->mark;
+        } else if (word == "state") {
+            std::getline(lines.ignore(), now->state);
         } else if (word == "from") {
             lines >> steps.steps_.emplace_back().from;
         } else if (word == "disk") {

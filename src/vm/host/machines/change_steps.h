@@ -28,11 +28,16 @@ public:
         std::uint64_t size = 0;           // of the disk at the later moment, in sectors
         Areas inUse = {};                 // at that moment
         std::optional<Areas> areas = {};  // nothing: it can't be told
+        std::string mark = {};   // the bitmap in its file from which the next changes count; may be missing
+        std::string state = {};  // of the file of a machine that was off: the same means the same content
     };
     void add(ChangeId to, std::vector<DiskChange> changes);
     // The disk has moved to another file, with all that it holds.
     void hasMoved(const std::string& disk, const std::string& from, const std::string& to);
 
+    // What the file of a disk had at the last snapshot.
+    std::string markOf(const std::string& disk) const;
+    std::string stateOf(const std::string& disk) const;
     std::optional<Areas> since(const ChangeId& id, const std::string& disk) const;
 
 private:
@@ -46,6 +51,7 @@ private:
         std::string identity;
         std::uint64_t size = 0;
         Areas inUse;
+        std::string mark, state;
     };
     std::map<std::string, Disk> disks_;  // as they were then
 };

@@ -75,6 +75,10 @@ bool wasEndedForOther(virDomain* held) {
     return hasEnded(held, VIR_DOMAIN_SHUTOFF_CRASHED) || hasEnded(held, VIR_DOMAIN_SHUTOFF_SHUTDOWN);
 }
 
+bool hasFailedToStart(virDomain* machine) {
+    return hasEnded(machine, VIR_DOMAIN_SHUTOFF_FAILED);
+}
+
 bool startAfterHold(virDomain* machine) {
     constexpr auto betweenLooks = std::chrono::milliseconds(50);
     constexpr int looks = 40, starts = 3;

@@ -1,5 +1,6 @@
-// A machine that is off, but whose disks are needed: it is started paused, with its name and UUID and nothing
-// but its disks. Its definition stays as it is, and what else it needs may be missing.
+// A machine that is off, but whose disks are needed, and libvirt alone can open them: it is started paused, with
+// its name and UUID and nothing but its disks. Its definition stays as it is, and what else it needs may be
+// missing.
 #pragma once
 
 #include <sys/types.h>
@@ -19,6 +20,7 @@ pid_t holderOf(const XmlNode& runningXml);  // the process that wants its disks;
 bool letGo(virDomain* machine);
 // libvirt may hear only after its start that the process before it has ended, and end this one for it.
 bool wasEndedForOther(virDomain* held);
+bool hasFailedToStart(virDomain* machine);  // the last time
 // As it is defined, right after it was held: one that libvirt ends for the held one starts once more.
 bool startAfterHold(virDomain* machine);
 

@@ -123,6 +123,13 @@ std::string backingFormatIn(const std::string& file) {
     return "";
 }
 
+bool keepsDataElsewhere(const std::string& file) {
+    constexpr std::size_t features = 79;  // the last byte of those that a reader must know
+    constexpr unsigned char inOtherFile = 4;
+    const auto head = headOf(openToRead(file));
+    return head && numberAt(&(*head)[4], 4) >= 3 && ((*head)[features] & inOtherFile);
+}
+
 // A name as qcow2 files have it: a path, "file:PATH", or "json:{…}" with the path as "filename", also of a
 // part: "file.filename".
 std::string backingPathOf(std::string name, const std::string& above) {

@@ -55,6 +55,8 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
 std::optional<std::string> backingNameIn(const std::string& file);
 // What such a file says of that one: "raw"; empty when it says nothing.
 std::string backingFormatIn(const std::string& file);
+// Whether such a file keeps its data in another one, which its head names.
+bool keepsDataElsewhere(const std::string& file);
 // The path that such a name means; empty for what is no file.
 std::string backingPathOf(std::string name, const std::string& above);
 

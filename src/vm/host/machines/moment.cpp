@@ -15,6 +15,7 @@
 #include "filedata/codes.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/each_program.h"
+#include "platform/processes/service_folder.h"
 #include "platform/text/digits.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_rights.h"
@@ -31,7 +32,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view ourSocket = "zar-";  // and the number of the process
-constexpr std::string_view ourCheckpoint = "zar-";
 
 std::string scratchBegin(const std::string& uuid) {
     return scratchMark + uuid + '-';
@@ -114,19 +114,25 @@ void forget(virDomainCheckpoint* checkpoint) {
         (void)virDomainCheckpointDelete(checkpoint, VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
 }
 
-// To its readers, and until the last one leaves. The file that gets the number of the process needs locks,
-// which not every home has.
-Rc show(const std::string& file, const std::string& format, const std::string& target,
-        const std::string& socket, const std::string& processFile = "") {
-    std::vector<std::string> words = {
-        "qemu-nbd", "--fork", "--read-only", "--shared=0", "--export-name=" + target, "--socket=" + socket};
-    if (!file.starts_with("json:")) words.push_back("--format=" + format);
-    if (!processFile.empty()) {
-        (void)removeFile(processFile);  // the one before it may still lock that
-        words.push_back("--pid-file=" + processFile);
+// libvirt knows of a bitmap what a checkpoint tells: one that a backup of the machine as it was off has put
+// there, or that came with it from another host, gets its own.
+Checkpoint checkpointOf(virDomain* machine, const std::string& mark, const std::string& target,
+                        const std::vector<MachineDisk>& disks) {
+    if (Checkpoint known(virDomainCheckpointLookupByName(machine, mark.c_str(), 0)); known) return known;
+    XmlTree tree("<domaincheckpoint/>");
+    XmlNode root = tree.root();
+    root.add("name").setText(mark);
+    root.add("creationTime").setText("0");
+    XmlNode list = root.add("disks");
+    for (const MachineDisk& disk : disks) {
+        XmlNode node = list.add("disk");
+        node.set("name", disk.target).set("checkpoint", disk.target == target ? "bitmap" : "no");
+        if (disk.target == target) node.set("bitmap", mark);
     }
-    words.push_back(file);
-    return runQemu(words, rc::hostRefused);
+    root.add(descriptionOf(machine, nextStart).root());
+    return Checkpoint(virDomainCheckpointCreateXML(
+        machine, tree.text().c_str(),
+        VIR_DOMAIN_CHECKPOINT_CREATE_REDEFINE | VIR_DOMAIN_CHECKPOINT_CREATE_REDEFINE_VALIDATE));
 }
 
 }  // namespace
@@ -183,15 +189,17 @@ std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono
             rc = moment->whyGone();
             return nullptr;
         }
-        if (--tries == 0 || !moment->isHeld_ || !wasEndedForOther(machine)) return nullptr;
+        const bool isOther = moment->isOff_ ? rc == rc::machineBusy && virDomainIsActive(machine) == 1
+                                            : moment->isHeld_ && wasEndedForOther(machine);
+        if (--tries == 0 || !isOther) return nullptr;
     }
 }
 
 Rc Moment::complete() {
-    if (isComplete_) return {};
+    if (isComplete_) return isOff_ ? whyGone() : Rc();
     if (isCopied_ && hasJob(machine_.get())) return rc::timedOut;
     Rc rc = isCopied_ ? takeCopies() : Rc();
-    if (rc.ok()) rc = open();
+    if (rc.ok()) rc = isOff_ ? openStill() : open();
     if (rc.ok()) rc = noteChanges();
     isComplete_ = rc.ok();
     return rc;
@@ -206,6 +214,11 @@ Rc Moment::prepare() {
         all_ = disksOf(tree.root(), host_.connection.get());
         for (const MachineDisk& disk : all_)
             if (const Rc rc = rights_.check(disk); rc.failed()) return rc;
+        std::ranges::copy_if(all_, std::back_inserter(disks_), [](const MachineDisk& disk) {
+            return !disk.file.empty() && !disk.isPassing && !disk.isMapping && !disk.isAbsent;
+        });
+        isOff_ = std::ranges::none_of(disks_, StillDisk::needsLibvirt);
+        if (isOff_) return checkShared();
         Connection lender;
         if (const Rc rc = rights_.lend(lender, host_.connection.get(), tree.root()); rc.failed()) return rc;
         if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed())
@@ -290,9 +303,10 @@ Rc Moment::begin() {
     steps_ = ChangeSteps::read(stateFile(uuid_, "changes"));
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     time_ = std::chrono::duration_cast<std::chrono::seconds>(now).count();
-    id_ = std::string(ourCheckpoint) +
+    id_ = std::string(ourMark) +
           std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 
+    if (isOff_) return {};
     if (!isHeld_) {
         std::vector<GuestWatch::File> files;
         for (const MachineDisk& disk : disks_)
@@ -335,11 +349,12 @@ std::string Moment::socket() const {
 
 Rc Moment::beginJob() {
     if (isCopied_) return tryJob();
-    for (const MachineDisk& disk : disks_)
-        for (const std::string& name : {steps_.last() + '-' + disk.target, steps_.last()}) {
-            const Checkpoint last(virDomainCheckpointLookupByName(machine_.get(), name.c_str(), 0));
-            if (last && diskOf(last.get()) == disk.target) tracked_[disk.target] = name;
-        }
+    for (const MachineDisk& disk : disks_) {
+        const std::string mark = steps_.markOf(disk.target);
+        if (mark.empty()) continue;
+        const Checkpoint last = checkpointOf(machine_.get(), mark, disk.target, disks_);
+        if (last && diskOf(last.get()) == disk.target) tracked_[disk.target] = mark;
+    }
     const Rc rc = tryJob();
     if (rc.ok() || tracked_.empty() || virDomainIsActive(machine_.get()) != 1) return rc;
     // QEMU was killed, or a disk is another one now: a new chain begins.
@@ -362,7 +377,7 @@ Rc Moment::open() {
             socket += '-' + disk.target;
             const std::string& copy = scratch_.at(disk.target);
             copies_.emplace_back(openToChange(copy));
-            const Rc shown = show(copy, "qcow2", disk.target, socket);
+            const Rc shown = showDisk({copy, "qcow2", disk.target, socket});
             (void)removeFile(copy);
             if (shown.failed()) return shown;
         }
@@ -376,7 +391,7 @@ Rc Moment::open() {
                 rc::hostRefused,
                 disk.label() + " is enciphered, and can be read only when its <readonly/> is taken away");
         const std::string opened = rights_.openedName(disk.target);
-        Rc rc = show(opened.empty() ? disk.file : opened, disk.format, disk.target, socket, process);
+        Rc rc = showDisk({opened.empty() ? disk.file : opened, disk.format, disk.target, socket, process});
         if (rc.ok()) rc = open(disk.target, socket);
         if (rc.ok() && !rights_.hasOpenOnlyChecked(process))
             rc = failure(rc::hostRefused, "somebody exchanges its disks");
@@ -384,6 +399,37 @@ Rc Moment::open() {
     }
     if (!process.empty()) (void)removeFile(process);
     return {};
+}
+
+// Where they lie. Who starts the machine just then may find them in use for a moment.
+Rc Moment::openStill() {
+    const bool hadFailed = hasFailedToStart(machine_.get());
+    const std::string folder = memoryFolder(), process = geteuid() == 0 ? stateFile(uuid_, "reader") : "";
+    Rc rc;
+    for (const MachineDisk& disk : disks_) {
+        if (rc.failed()) break;
+        StillDisk::Marks marks{steps_.markOf(disk.target), "", steps_.stateOf(disk.target)};
+        if (disk.canTellChanges() && rights_.isSure(disk.target)) marks.next = id_ + '-' + disk.target;
+        StillDisk& still =
+            still_.try_emplace(disk.target, disk, rights_.openedName(disk.target)).first->second;
+        rc = still.open(folder + '/' + uuid_ + '-' + disk.target, marks, process);
+        if (rc.ok() && !rights_.hasOpenOnlyChecked(process))
+            rc = failure(rc::hostRefused, "somebody exchanges its disks");
+        if (rc.ok()) open_[disk.target] = still.shown();
+    }
+    if (!process.empty()) (void)removeFile(process);
+    if (!hadFailed && hasFailedToStart(machine_.get())) (void)virDomainCreate(machine_.get());
+    if (virDomainIsActive(machine_.get()) == 1) return whyGone();
+    return rc;
+}
+
+bool Moment::isOff() const {
+    return virDomainIsActive(machine_.get()) != 1 && std::ranges::all_of(still_, [](const auto& disk) {
+               return disk.second.isStill() && !disk.second.isWritten();
+           });
+}
+bool Moment::isOver() const {
+    return gaveWay() || std::ranges::any_of(still_, [](const auto& disk) { return !disk.second.isStill(); });
 }
 
 Rc Moment::open(const std::string& target, const std::string& socket) {
@@ -413,7 +459,10 @@ Rc Moment::noteChanges() {
         NbdDisk& open = *open_[disk.target];
         ChangeSteps::DiskChange& change = changes.emplace_back(disk.target);
         change.size = open.size() / diskSectorSize;
-        change.areas = open.changed();
+        const auto still = still_.find(disk.target);
+        change.areas = still == still_.end() ? open.changed() : still->second.changed();
+        change.mark = still == still_.end() ? id_ + '-' + disk.target : still->second.mark();
+        if (still != still_.end()) change.state = still->second.state();
         const std::optional<Areas> inUse = open.used();
         if (!inUse) continue;  // nobody can go on from here
         change.inUse = inUse_[disk.target] = *inUse;
@@ -424,7 +473,15 @@ Rc Moment::noteChanges() {
 
     for (const Checkpoint& checkpoint : listed<Checkpoint, virDomainListAllCheckpoints>(machine_.get())) {
         const std::string name = virDomainCheckpointGetName(checkpoint.get());
-        if (!name.starts_with(id_) && name.starts_with(ourCheckpoint)) forget(checkpoint.get());
+        if (!name.starts_with(id_) && name.starts_with(ourMark)) forget(checkpoint.get());
+    }
+    if (isOff_) return {};
+    for (const MachineDisk& disk : disks_) {
+        if (!disk.canTellChanges() || tracked_.contains(disk.target)) continue;
+        for (const std::string& mark : marksIn(disk.file))  // from the host where it was before
+            if (!mark.starts_with(id_))
+                if (const Checkpoint left = checkpointOf(machine_.get(), mark, disk.target, disks_); left)
+                    forget(left.get());
     }
     return {};
 }
@@ -492,6 +549,8 @@ bool Moment::isCancelled() const {
 }
 Rc Moment::whyGone() const {
     if (gaveWay()) return failure(rc::datastoreFull, "the datastore is full");
+    if (isOff_)
+        return isOff() ? Rc() : failure(rc::machineBusy, "somebody has started it, or works with its disks");
     if (!hasJob_) return {};
     if (hasLostJob()) return failure(rc::cancelledAtHost, "the backup was cancelled with libvirt's tools");
     return failure(rc::snapshotGone, "the machine has ended");

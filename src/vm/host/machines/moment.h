@@ -1,6 +1,6 @@
 // The disks of a machine at one moment: a backup job of libvirt, for which QEMU keeps the old content of what
-// the guest overwrites from then on. A machine that is off is started for it, paused and with nothing but its
-// disks, so there is one way for all.
+// the guest overwrites from then on. The disks of a machine that is off are read where they lie; only where
+// libvirt alone can open them it is started for it, paused and with nothing but its disks.
 //
 //     Rc rc;
 //     auto moment = Moment::take(host, domain.get(), 180s, rc);
@@ -20,6 +20,7 @@
 #include "platform/files/descriptor.h"
 #include "vm/host/disks/disk_rights.h"
 #include "vm/host/disks/nbd_disk.h"
+#include "vm/host/disks/still_disk.h"
 #include "vm/host/guest/guest_freeze.h"
 #include "vm/host/guest/guest_watch.h"
 #include "vm/host/host.h"
@@ -38,7 +39,8 @@ public:
     static std::unique_ptr<Moment> take(Host& host, virDomain* machine, std::chrono::seconds toFreeze,
                                         Rc& rc);
     ~Moment();
-    // Before its disks are read. rc::timedOut while QEMU still copies them, which may take hours: programs of
+    // Before its disks are read, and after it: rc::machineBusy when they were those of a machine that was
+    // off, and is no more. rc::timedOut while QEMU still copies them, which may take hours: programs of
     // the guest that wait for the moment go on meanwhile.
     Rc complete();
     Moment(const Moment&) = delete;
@@ -64,6 +66,7 @@ public:
 
     // Its end is wanted: machines lack the room that it takes.
     bool gaveWay() const { return watch_ && watch_->gaveWay(); }
+    bool isOver() const;  // also where a machine that was off has been started: what was read is of no use
     // Why a disk can't be read any more.
     Rc whyGone() const;
     bool isCancelled() const;  // with libvirt's tools
@@ -77,6 +80,8 @@ private:
     Rc beginJob();
     Rc tryJob();
     Rc open();
+    Rc openStill();
+    bool isOff() const;  // still
     Rc open(const std::string& target, const std::string& socket);
     Rc takeCopies();
     Rc noteChanges();
@@ -89,7 +94,7 @@ private:
     Host& host_;
     Domain machine_;
     DiskRights rights_;
-    std::string uuid_, folder_;                   // where QEMU may have sockets
+    std::string uuid_, folder_;  // where QEMU may have sockets
     std::string description_;
     std::vector<MachineDisk> all_, disks_;        // the second without those that can't be read
     std::vector<MachineDisk> fixed_;              // nor those that the machine can't write to
@@ -97,7 +102,8 @@ private:
     std::map<std::string, Areas> inUse_;
     std::unique_ptr<GuestWatch> watch_;
     std::unique_ptr<HoldWatch> hold_;  // of a machine that was off
-    bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
+    bool isOff_ = false, isHeld_ = false, hasJob_ = false, hasAgent_ = false;
+    std::map<std::string, StillDisk> still_;  // of a machine that is off
     bool isCopied_ = false;  // QEMU writes the disks as they were into files, which are read instead
     bool isComplete_ = false;
     std::vector<Descriptor> copies_;
