@@ -123,11 +123,17 @@ std::vector<std::string> ProgramsNow::placesHere(const std::string& process, std
 }
 
 std::vector<std::string> openFiles(const Wanted& wanted) {
-    std::set<std::pair<dev_t, ino_t>> own;
-    for (const auto& [link, path] : openFilesOf("self")) {
-        struct stat facts;
-        if (stat(link.c_str(), &facts) == 0) own.emplace(facts.st_dev, facts.st_ino);
-    }
+    using Files = std::set<std::pair<dev_t, ino_t>>;
+    std::optional<Files> own;  // a backup has a folder open for each that was typed
+    const auto isOwn = [&own](const struct stat& file) {
+        if (!own) {
+            own.emplace();
+            for (const auto& [link, path] : openFilesOf("self"))
+                if (struct stat facts; stat(link.c_str(), &facts) == 0)
+                    own->emplace(facts.st_dev, facts.st_ino);
+        }
+        return own->contains({file.st_dev, file.st_ino});
+    };
     std::vector<std::string> found;
     for (const auto& [link, path] : wanted.programs->openFiles()) {
         if (!isBelow(path, wanted.directory) || !wanted.includes(path)) continue;
@@ -137,7 +143,7 @@ std::vector<std::string> openFiles(const Wanted& wanted) {
         if (there.open() && fstat(there.number(), &here) == 0 && S_ISREG(here.st_mode) &&
             statx(AT_FDCWD, link.c_str(), AT_STATX_DONT_SYNC, STATX_INO, &its) == 0 &&
             its.stx_ino == here.st_ino && makedev(its.stx_dev_major, its.stx_dev_minor) == here.st_dev &&
-            !own.contains({here.st_dev, here.st_ino}))
+            !isOwn(here))
             found.push_back(path);
     }
     std::ranges::sort(found);
