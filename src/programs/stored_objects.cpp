@@ -5,6 +5,7 @@
 #include <ranges>
 #include <set>
 #include <unordered_map>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/files/files.h"
@@ -102,7 +103,7 @@ std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std
 
 Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection& selection,
                 const StoredQuestion& question, ObjState state,
-                const std::function<void(const BackupObject&)>& take) {
+                const std::function<void(const BackupObject&)>& take, const std::function<bool()>& isEnough) {
     const bool archived = question.repository == Repository::archive;
     if (like.fsID == 0) return {};
     const SessionLock lock(session);
@@ -118,7 +119,10 @@ Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection&
         BackupAnswers answers(session);
         BackupObject object;
         while ((rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok())
-            if (selection.means(object.hl, object.ll)) take(object);
+            if (selection.means(object.hl, object.ll)) {
+                take(object);
+                if (isEnough && isEnough()) return {};
+            }
         if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
     }
     return {};
@@ -254,16 +258,21 @@ dsDate emptiedAt(SessionObject& session, const fileSpec_t& folder) {
     return newest.record.expDate;
 }
 
-std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
-    std::unordered_map<std::u16string, bool> deleted;
+std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question,
+                         std::size_t enough) {
+    std::unordered_map<std::u16string, bool> isGone;
+    std::size_t deleted = 0;
     const auto take = [&](const BackupObject& object) {
-        if (!objectType::isDirectory(object.attrib.type))
-            deleted.try_emplace(object.hl + object.ll, true).first->second &= !object.record.isActive();
+        if (objectType::isDirectory(object.attrib.type)) return;
+        const auto [file, isNew] = isGone.try_emplace(object.hl + object.ll, true);
+        if (isNew) ++deleted;
+        if (object.record.isActive() && std::exchange(file->second, false)) --deleted;
     };
-    if (forEachMeant(session, folder, Selection({.named = folder}), question, ObjState::any, take).failed())
-        return 0;
-    return static_cast<std::size_t>(
-        std::ranges::count(deleted, true, [](const auto& one) { return one.second; }));
+    // The active version of the last file may still come.
+    const auto isEnough = [&] { return deleted > enough; };
+    const Selection all({.named = folder});
+    const Rc rc = forEachMeant(session, folder, all, question, ObjState::any, take, isEnough);
+    return rc.ok() ? std::min(deleted, enough) : 0;
 }
 
 std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {

@@ -40,10 +40,11 @@ bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string pa
 
 bool isPattern(const fileSpec_t& named);
 
-// Each answer that is meant, one that fits two questions twice.
+// Each answer that is meant, one that fits two questions twice; or until it is enough.
 Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection& selection,
                 const StoredQuestion& question, ObjState state,
-                const std::function<void(const BackupObject&)>& take);
+                const std::function<void(const BackupObject&)>& take,
+                const std::function<bool()>& isEnough = {});
 
 // Whether there is, or was, anything of such names.
 bool fitsSomething(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question);
@@ -77,8 +78,9 @@ bool hasOnlyDeleted(SessionObject& session, const fileSpec_t& spec, const Stored
 bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
 dsDate emptiedAt(SessionObject& session, const fileSpec_t& folder);  // by the server's clock; else zero
 
-// Files below a folder that were deleted here, and are still kept.
-std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
+// Files below a folder that were deleted here, and are still kept; not more than `enough`.
+std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question,
+                         std::size_t enough);
 
 // Whether anything lies directly in a folder.
 bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);

@@ -755,16 +755,21 @@ private:
     void tellOfDeleted(std::uint64_t restored) {
         constexpr std::uint64_t mostCounted = 50'000;  // of more it takes too long
         if (!isOfNow() || wantedDetail() == Detail::quiet || restored > mostCounted) return;
+        constexpr std::size_t many = 1000;
         std::size_t deleted = 0;
         for (const std::u16string& path : paths_) {
+            if (deleted >= many) break;
             const Source source = sourceAt(path);
-            if (source.stored == Stored::folder) deleted += countDeleted(*session_, source.itself, question_);
+            if (source.stored == Stored::folder)
+                deleted += countDeleted(*session_, source.itself, question_, many - deleted);
         }
         if (deleted > 0)
             console_.say(
                 formatNarrow("%s that had been deleted there before the last backup stayed out. -latest "
                              "brings such files, too.",
-                             deleted == 1 ? "1 file" : toUtf8(utFormatUInt64(deleted)) + " files"));
+                             deleted == 1      ? "1 file"
+                             : deleted == many ? toUtf8(utFormatUInt64(many)) + " files or more"
+                                               : toUtf8(utFormatUInt64(deleted)) + " files"));
     }
 
     std::string whyNothing() {
