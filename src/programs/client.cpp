@@ -5,7 +5,6 @@
 #include <functional>
 #include <sstream>
 #include <system_error>
-#include <thread>
 
 #include "base/codes.h"
 #include "base/files/config_lines.h"
@@ -335,11 +334,9 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (setBy(OptionId::deduplication) == 0 && !options.subfileBackup && !options.enableLanFree)
         options.deduplication = true;
     if (options.tcpServerAddress.empty()) {
-        // Sessions cost nothing here, and the digest of a large file keeps one processor busy: several go at
-        // once.
-        if (setBy(OptionId::resourceUtilization) == 0)
-            options.resourceUtilization =
-                static_cast<std::int32_t>(std::clamp(std::thread::hardware_concurrency(), 5U, 8U));
+        // The digest of a large file keeps one processor busy: four sessions go at once. Each has objects and
+        // threads of its own in memory.
+        if (setBy(OptionId::resourceUtilization) == 0) options.resourceUtilization = 5;
         // On a busy machine each verb waits for its turn; larger ones only take memory.
         if (options.diskBuffSize == 0) options.diskBuffSize = 256;
         return {};
@@ -433,6 +430,7 @@ Rc Client::startOwnServer(SessionObject& session) try {
     const Options options = optGetCurrentOptions();
     if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     StorageSettings settings;
+    settings.txnGroupLimit = 1024;  // both ends keep the objects of several transactions in this one's memory
     std::string problem;
     if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed())
         return console_.refuse(rc, problem);

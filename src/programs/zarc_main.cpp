@@ -27,9 +27,9 @@ int endWith(int status) {
 // Dozens of threads pass each other what they have read. With a heap for each of them, as is usual, most
 // memory would be what others have left; and large blocks go back to the system at once.
 void shareHeaps() {
-    if (!zar::saveMemoryUnderLimit()) mallopt(M_ARENA_MAX, 16);
+    if (!zar::saveMemoryUnderLimit()) mallopt(M_ARENA_MAX, 4);
     mallopt(M_MMAP_THRESHOLD, 1'000'000);
-    mallopt(M_TRIM_THRESHOLD, 4'000'000);
+    mallopt(M_TRIM_THRESHOLD, 1'000'000);
 }
 
 int run(int argc, char** argv) {

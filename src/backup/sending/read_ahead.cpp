@@ -19,7 +19,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t largestFile = 4 << 20;
-constexpr std::size_t mostFiles = 1024, filesOfOneJob = 32;
+constexpr std::size_t filesOfOneJob = 32;
 constexpr std::uint64_t mostBytes = 16 << 20, bytesOfOneJob = 256 << 10;
 
 }  // namespace
@@ -135,8 +135,14 @@ Rc BegunFile::sendBy(DataVerbs& verbs, TxnItem& item) {
 // --- Who reads what, and when ---
 
 ReadAhead::ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind,
-                     ConsumerDedup* dedup, std::span<const TxnItem> items)
-    : crew_(crew), tools_(tools), rules_(rules), kind_(kind), dedup_(dedup), items_(items) {}
+                     ConsumerDedup* dedup, std::span<const TxnItem> items, std::size_t mostFiles)
+    : crew_(crew),
+      tools_(tools),
+      rules_(rules),
+      kind_(kind),
+      dedup_(dedup),
+      items_(items),
+      mostFiles_(mostFiles) {}
 
 ReadAhead::~ReadAhead() {
     stopped_ = true;
@@ -223,7 +229,7 @@ bool ReadAhead::isOfKind(const TxnItem& item) const {
 // Keeps the crew busy with the files from `index` on.
 void ReadAhead::readOn(std::size_t index) {
     next_ = std::max(next_, index);
-    while (next_ < items_.size() && underWay_.size() + filesOfOneJob <= mostFiles && bytes_ < mostBytes) {
+    while (next_ < items_.size() && underWay_.size() + filesOfOneJob <= mostFiles_ && bytes_ < mostBytes) {
         std::array<Reading*, filesOfOneJob> job;
         std::size_t files = 0;
         const std::uint64_t enough = bytes_ + bytesOfOneJob;

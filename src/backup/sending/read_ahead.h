@@ -108,9 +108,12 @@ struct DataAhead {
 
 class ReadAhead {
 public:
+    // How many files are ready or on their way: over a line the server is asked about all of them at once.
+    static constexpr std::size_t mostHere = 128, mostOverLine = 1024;
+
     // Rules and items stay as they are until the end of this object. `dedup` may be null.
     ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind, ConsumerDedup* dedup,
-              std::span<const TxnItem> items);
+              std::span<const TxnItem> items, std::size_t mostFiles = mostHere);
     ~ReadAhead();
     ReadAhead(const ReadAhead&) = delete;
     ReadAhead& operator=(const ReadAhead&) = delete;
@@ -142,6 +145,7 @@ private:
     BackupKind& kind_;
     ConsumerDedup* const dedup_;
     const std::span<const TxnItem> items_;
+    const std::size_t mostFiles_;
     std::atomic<bool> stopped_{false};
     std::size_t next_ = 0;          // nothing from here on was begun
     std::deque<Reading> underWay_;  // in the order of the items

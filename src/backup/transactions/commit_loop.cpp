@@ -88,7 +88,9 @@ private:
         Round(txnConCtx& ctx, const txnSpec& spec, BackupKind& kind)
             : transaction(*ctx.session),
               packing(rulesFor(ctx, spec)),
-              readAhead(ctx.readers, ctx.tools, packing, kind, ctx.dedup.get(), spec.items) {}
+              readAhead(
+                  ctx.readers, ctx.tools, packing, kind, ctx.dedup.get(), spec.items,
+                  ctx.session->connection().inProcess() ? ReadAhead::mostHere : ReadAhead::mostOverLine) {}
         Transaction transaction;
         const PackingRules packing;
         ReadAhead readAhead;

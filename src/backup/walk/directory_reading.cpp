@@ -8,7 +8,7 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t mostAhead = 20'000;  // about 8 MB
+constexpr std::size_t mostAhead = 4000;  // about 2 MB
 
 DirRequest tellingOf(DirRequest request, DEventCollector& events, DirectoryFigures& figures,
                      FolderPtr& folder) {
