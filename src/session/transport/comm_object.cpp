@@ -211,9 +211,11 @@ Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency 
 }
 
 Rc CommObject::write(StreamTransport& stream, ByteView verb) {
+    // Attributes and small files take a tenth of their room together, and next to no time.
+    constexpr std::size_t smallData = 2048;
     const bool isData = isDataVerb(VerbView::of(verb)->code());
-    const bool gathers =
-        packs && crc == CrcProtocol::none && verb.size() <= packedBlock && (packsData || !isData);
+    const bool gathers = packs && crc == CrcProtocol::none && verb.size() <= packedBlock &&
+                         (packsData || verb.size() <= smallData || !isData);
     if (!gathers || gathered_.size() + verb.size() > packedBlock)
         if (const Rc rc = sendGathered(); rc.failed()) return rc;
     if (!gathers) return stream.write(verb);

@@ -85,7 +85,7 @@ public:
     bool largeVerbs = false;
     // Verbs are gathered and made smaller, where they go over a line: lists get a tenth of their size.
     bool packs = false;
-    bool packsData = false;                            // also what objects hold
+    bool packsData = false;                            // also large data of objects
     std::atomic<CrcProtocol> crc = CrcProtocol::none;  // of the verbs that this end sends
     TextRules text;
     std::array<std::uint8_t, 16> keySalt{};  // of the server, or the node's own
