@@ -338,7 +338,15 @@ std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor) {
     return descriptorOf({plain.facts, {}, {}});
 }
 
-bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed) {
+static bool mayEnter(uid_t user, const Protection& folder) {
+    constexpr std::uint16_t toEnter = 1;
+    std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, user}, folder);
+    if (const auto account = Token::ofUser(nameOfUser(user)))
+        for (const gid_t group : account->groups) allowed |= allowedToGroup(group, folder);
+    return isTrusted(user) || (allowed & toEnter) != 0;
+}
+
+bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool changesHands) {
     Protection now;
     bool stored = false;
     const OpenFile* const file = openFile(folder);
@@ -353,11 +361,8 @@ bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed) {
     });
     if (isOfTrusted) return false;
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
-    constexpr std::uint16_t toEnter = 1;
-    std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, now.facts.owner}, then);
-    if (const auto account = Token::ofUser(nameOfUser(now.facts.owner)))
-        for (const gid_t group : account->groups) allowed |= allowedToGroup(group, then);
-    return now.facts.owner != then.facts.owner && !(allowed & toEnter);
+    return now.facts.owner != then.facts.owner &&
+           (!mayEnter(now.facts.owner, then) || (changesHands && !mayEnter(then.facts.owner, now)));
 }
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
