@@ -101,7 +101,8 @@ std::string withoutPasswords(std::string_view command) {
             if (isQuote(command[end]))
                 end = std::min(command.find(command[end], end + 1), command.size() - 1);
         }
-        const bool hidden = equals != command.npos && (command.front() == 'p' || command.front() == 'P');
+        const std::size_t first = std::min(command.find_first_not_of("-\"'"), command.size() - 1);
+        const bool hidden = equals != command.npos && (command[first] == 'p' || command[first] == 'P');
         const bool isOption = equals != command.npos && isAdminOption(command.substr(0, equals));
         goesOn = goesOn && !hidden && !isOption;
         const std::size_t next = std::min(command.find_first_not_of(" \t\n\v\f\r", end), command.size());

@@ -18,10 +18,8 @@
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
-#include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
-#include "platform/text/digits.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -270,9 +268,14 @@ private:
         const std::string typed = options_.value(dateName);
         const std::size_t blank = typed.rfind(' ');
         if (blank == typed.npos) return;
-        if (std::size_t hour = 0; typed.find(':', blank) == typed.npos) {
-            if (readNumber(std::string_view(typed).substr(blank + 1), hour) && hour < 24)
-                line_.problem = "A time has minutes: \"-" + typed_[dateName] + "=" + typed + ":00\".";
+        if (typed.find(':', blank) == typed.npos) {
+            const std::string_view date = std::string_view(typed).substr(0, blank);
+            const bool isTime =
+                typed.find_first_not_of("0123456789.-", blank + 1) == typed.npos &&
+                std::ranges::count_if(date, isAsciiDigit<char>) > 4;  // else it may be a month or a year
+            if (isTime)
+                line_.problem = "A time has hours and minutes: \"-" + typed_[dateName] + "=" +
+                                std::string(date) + " 10:00\".";
             return;
         }
         options_.given_[dateName] = typed.substr(0, blank);
@@ -649,11 +652,9 @@ std::u16string withoutPatterns(std::u16string path) {
     return path;
 }
 
-// A file "c:" in this folder is that file, and no drive.
+// "c:" is a file in this folder, also when it is gone: the drive of that name would be all of this computer.
 static bool isNameLikeDrive(std::string_view typed) {
-    if (typed.size() != 2 || typed[1] != ':') return false;
-    const std::u16string name = windowsPathOf("./" + std::string(typed));
-    return GetFileAttributesW(name.c_str()) != INVALID_FILE_ATTRIBUTES || wasMeantAsName(name);
+    return typed.size() == 2 && typed[1] == ':';
 }
 
 // In quotes the shell leaves "~/" as it is. A folder "~" that is here may be meant.

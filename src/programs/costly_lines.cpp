@@ -27,11 +27,19 @@
 namespace zar {
 namespace {
 
+// Whether a line with INCLUDE takes anything in. One that stands above an EXCLUDE of all does not.
+bool isTakenIn(const std::string& folder, const std::string& pattern) {
+    const std::size_t anywhere = pattern.rfind("/.../");
+    const std::string name = anywhere == pattern.npos ? pattern : pattern.substr(anywhere + 5);
+    return !isExcluded(name.starts_with('/') ? name : folder + '/' + name);
+}
+
 // EXCLUDE leaves out each file of a folder, whatever its name. Who also has lines with INCLUDE means that.
 std::string allExcludedText(const std::string& folder) {
     const Options options = optGetCurrentOptions();
     for (const IeKind kind : {IeKind::all, IeKind::file, IeKind::backup})
-        if (!mxTypedStatements(*options, IeMode::include, kind).empty()) return {};
+        for (const std::string& pattern : mxTypedStatements(*options, IeMode::include, kind))
+            if (isTakenIn(folder, pattern)) return {};
     const std::string any = "/a name like no other";
     if (!isExcluded(folder + any) || !isExcluded(folder + any + any)) return {};
     return excludedText(folder + "/*", RunKind::incremental);

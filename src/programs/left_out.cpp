@@ -112,8 +112,11 @@ std::string LeftOut::folderBehind(const std::string& link) const {
     std::error_code failed;
     const std::filesystem::path to = std::filesystem::read_symlink(link, failed);
     if (failed || (to.is_relative() && !to.native().starts_with(".."))) return {};
-    const std::string folder =
-        withoutSlash((std::filesystem::path(link).parent_path() / to).lexically_normal());
+    std::string folder = withoutSlash((std::filesystem::path(link).parent_path() / to).lexically_normal());
+    // It may lead through other links.
+    if (!mayNotAnswer(folder))
+        if (const std::filesystem::path real = std::filesystem::canonical(folder, failed); !failed)
+            folder = real;
     const MountedFileSystem *const here = holderOf(link, mounts_), *const there = holderOf(folder, mounts_);
     if (!here || !there || here->device == there->device) return {};
     if (there->source.starts_with("/dev/"))

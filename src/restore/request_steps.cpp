@@ -97,8 +97,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     spec.fileRun = runFor(spec);
     spec.fileRun->source = sourceOf(spec);
     if (spec.destFileSpec && spec.fileRun->source.isThisComputer)
-        if (auto insiders = restObj.shared.closedSources->insidersOf(restObj, spec))
-            spec.fileRun->folders.keepClosed(std::move(*insiders));
+        if (auto insiders = insidersOf(restObj, spec)) spec.fileRun->folders.keepClosed(std::move(*insiders));
     const Replace mode = restObj.shared.globalData->replaceMode;
     if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;

@@ -19,8 +19,8 @@
 #include "restore/global_data.h"
 #include "restore/receiving/deltas.h"
 #include "restore/restore_spec.h"
-#include "restore/writing/closed_sources.h"
 #include "restore/writing/database_logs.h"
+#include "restore/writing/known_sources.h"
 #include "settings/current_options.h"
 #include "status/restore_event.h"
 #include "wire/codes.h"
@@ -37,7 +37,7 @@ enum class RestoreMode : std::uint8_t { restore = 0, retrieve = 1 };
 struct SharedByRun {
     std::shared_ptr<QzcRestoreGlobalData> globalData = std::make_shared<QzcRestoreGlobalData>();
     std::shared_ptr<DatabaseLogs> databaseLogs = std::make_shared<DatabaseLogs>();
-    std::shared_ptr<ClosedSources> closedSources = std::make_shared<ClosedSources>();
+    std::shared_ptr<KnownSources> sources = std::make_shared<KnownSources>();
     std::shared_ptr<keyRingObj> keyRing;  // null: encrypted objects can't be read
     QzcRestoreController* controller = nullptr;
 };

@@ -95,6 +95,15 @@ OthersAround othersAround(int folder) {
     return others;
 }
 
+bool othersMayHaveMade(int folder) {
+    bool isAbove = false, makeSome = false;
+    const bool isWhole = goUp(folder, [&](int directory, const struct stat& facts) {
+        makeSome = std::exchange(isAbove, true) && othersMayWrite(directory, facts);
+        return !makeSome;
+    });
+    return makeSome || !isWhole;
+}
+
 bool OthersAround::mayExchange() const {
     return mayWrite || !std::ranges::all_of(owners, isTrusted);
 }

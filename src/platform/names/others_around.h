@@ -29,6 +29,9 @@ OthersAround othersAround(int folder);
 // Whether others than a folder's owner may put something there, or exchange what is there.
 bool othersMayWrite(int folder, const struct stat& facts);
 
+// Whether somebody else may have made the folder, where another one had its name.
+bool othersMayHaveMade(int folder);
+
 // `visit` gets each folder, and answers whether to go on. False when the way up ends before the root.
 bool goUp(int folder, const std::function<bool(int folder, const struct stat& facts)>& visit);
 

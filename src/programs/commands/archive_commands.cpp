@@ -13,6 +13,7 @@
 #include "base/text/format.h"
 #include "options/policy/policy_object.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -76,8 +77,18 @@ std::uint64_t filesBelow(const CommandLine& line) {
     return count;
 }
 
+// Nobody means that, and nothing would run any more.
+bool isWholeSystem(const std::string& typed) {
+    const std::string path = withoutSlash(typedPathOf(enginePath(typed)));
+    return path.empty() || path == "/" || path == "/*";
+}
+
 // "--delete" may be typed out of habit.
 bool mayRemove(Console& console, const CommandLine& line) {
+    if (line.options.has(u"DELETEFILES") && std::ranges::any_of(line.operands, isWholeSystem)) {
+        console.fail("Nothing was archived: -deletefiles would remove all of this system.");
+        return false;
+    }
     if (!line.options.has(u"DELETEFILES") || line.options.has(u"NOPROMPT") || !console.isAttended())
         return true;
     const std::uint64_t count = filesBelow(line);

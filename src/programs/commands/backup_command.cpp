@@ -783,7 +783,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         for (std::u16string& operand : operands)
             if (!operand.ends_with(u'\\') && !wasFolder(*session, operand))
                 operand = enginePath(typedPathOf(operand) + '/');
-    if (deletes) std::ranges::for_each(operands, noteMeantName);
+    if (deletes)
+        for (const std::u16string& operand : operands)
+            if (psFileExists(withoutEnd(operand))) noteMeantName(operand);
     if (operands.empty() && !isNamed)
         return console.refuse("Which folder? For example: zarc " + std::string(line.command->words) +
                               " ~/documents");

@@ -359,7 +359,8 @@ private:
                 failure.note(rc);
                 continue;
             }
-            if (!command_.bringsObjects && !clmHasWildcards(path)) noteMeantName(withoutEnd(path));
+            if (!command_.bringsObjects && !clmHasWildcards(path) && source.stored != Stored::nothing)
+                noteMeantName(withoutEnd(path));
             if (command_.isSingle && target && clmHasWildcards(fmGetFullName(source.spec)))
                 return console_.refuse("Only one image goes to " + typedPathOf(destination_) +
                                        ": name it as 'zarc query image' does.");

@@ -1,7 +1,5 @@
 #include "restore/writing/closed_sources.h"
 
-#include <sys/stat.h>
-
 #include "object/file_names.h"
 #include "platform/files/folder.h"
 #include "platform/names/others_around.h"
@@ -16,72 +14,13 @@
 namespace zar {
 namespace {
 
-// Nobody else can have made it since the backup.
-bool isWhereOthersMakeNone(const Folder& folder) {
-    bool isAbove = false, makeSome = false;
-    const bool isWhole = goUp(folder.number(), [&](int directory, const struct stat& facts) {
-        makeSome = std::exchange(isAbove, true) && othersMayWrite(directory, facts);
-        return !makeSome;
-    });
-    return isWhole && !makeSome;
-}
-
 std::u16string folderAbove(const restoreSpec& spec, const std::u16string& path) {
     return path.substr(0, path.rfind(spec.srcFileSpec.space->dirDelimiter));
 }
 
-}  // namespace
-
-void ClosedSources::Source::add(std::uint32_t owner, std::uint32_t mode) {
-    isClosed |= (mode & S_IXOTH) == 0;
-    if (owner != 0) owners.push_back(owner);
-}
-
-void ClosedSources::Source::add(const Source& around) {
-    isClosed |= around.isClosed;
-    owners.insert(owners.end(), around.owners.begin(), around.owners.end());
-}
-
-std::optional<std::vector<std::uint32_t>> ClosedSources::insidersOf(restoreObj& restObj,
-                                                                    const restoreSpec& spec) {
-    const Selection& selection = *spec.selection;
-    std::u16string path = selection.top();
-    bool mayBeFile = !selection.hasPatterns();
-    // A folder that comes without what is in it has rights of its own.
-    if (mayBeFile && selection.contents() == Selection::Contents::none && !path.empty()) {
-        path = folderAbove(spec, path);
-        mayBeFile = false;
-    }
-    const std::lock_guard guard(mutex_);
-    const Source& source = find(restObj, spec, path, mayBeFile);
-    return source.isClosed ? std::optional(source.owners) : std::nullopt;
-}
-
-const ClosedSources::Source& ClosedSources::find(restoreObj& restObj, const restoreSpec& spec,
-                                                 const std::u16string& path, bool mayBeFile) {
-    const auto [known, isNew] = known_.try_emplace({spec.srcFileSpec.fs.str(), path});
-    Source& source = known->second;
-    if (!isNew) return source;
-    fileSpec_t named = spec.srcFileSpec;
-    named.hl = path;
-    DWORD error = 0;
-    const FolderPtr folder = Folder::open(fmGetPathName(named) + u'\\', Folder::Links::trusted, error);
-    if (folder && (path.empty() || isWhereOthersMakeNone(*folder))) {
-        const OthersAround around = othersAround(folder->number());
-        source = {around.areKeptOut, {around.owners.begin(), around.owners.end()}};
-        return source;
-    }
-    const bool isKnown = !path.empty() && addFormer(restObj, spec, path, source);
-    if (folder && !isKnown) source.add(folder->facts().stx_uid, folder->facts().stx_mode);
-    if (folder) source.isClosed |= (folder->facts().stx_mode & S_IXOTH) == 0;
-    if (!folder && !isKnown && !mayBeFile) source.isClosed = true;
-    if (!path.empty()) source.add(find(restObj, spec, folderAbove(spec, path), false));
-    return source;
-}
-
 // False when the backup does not know the folder.
-bool ClosedSources::addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
-                              Source& source) {
+bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
+               KnownSource& source) {
     fileSpec_t stored = spec.srcFileSpec;
     stored.hl = folderAbove(spec, path);
     stored.ll = path.substr(stored.hl.size());
@@ -108,6 +47,45 @@ bool ClosedSources::addFormer(restoreObj& restObj, const restoreSpec& spec, cons
         source.add(uidOf(owner).value_or(0), modeOfSecurity(rights));
     }
     return !versions.empty();
+}
+
+const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
+                        bool mayBeFile) {
+    const auto [known, isNew] =
+        restObj.shared.sources->folders.try_emplace({spec.srcFileSpec.fs.str(), path});
+    KnownSource& source = known->second;
+    if (!isNew) return source;
+    fileSpec_t named = spec.srcFileSpec;
+    named.hl = path;
+    DWORD error = 0;
+    const FolderPtr folder = Folder::open(fmGetPathName(named) + u'\\', Folder::Links::trusted, error);
+    if (folder && (path.empty() || !othersMayHaveMade(folder->number()))) {
+        const OthersAround around = othersAround(folder->number());
+        source = {around.areKeptOut, {around.owners.begin(), around.owners.end()}};
+        return source;
+    }
+    const bool isKnown = !path.empty() && addFormer(restObj, spec, path, source);
+    if (folder && !isKnown) source.add(folder->facts().stx_uid, folder->facts().stx_mode);
+    if (folder) source.isClosed |= KnownSource::closes(folder->facts().stx_mode);
+    if (!folder && !isKnown && !mayBeFile) source.isClosed = true;
+    if (!path.empty()) source.add(find(restObj, spec, folderAbove(spec, path), false));
+    return source;
+}
+
+}  // namespace
+
+std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const restoreSpec& spec) {
+    const Selection& selection = *spec.selection;
+    std::u16string path = selection.top();
+    bool mayBeFile = !selection.hasPatterns();
+    // A folder that comes without what is in it has rights of its own.
+    if (mayBeFile && selection.contents() == Selection::Contents::none && !path.empty()) {
+        path = folderAbove(spec, path);
+        mayBeFile = false;
+    }
+    const std::lock_guard guard(restObj.shared.sources->mutex);
+    const KnownSource& source = find(restObj, spec, path, mayBeFile);
+    return source.isClosed ? std::optional(source.owners) : std::nullopt;
 }
 
 }  // namespace zar
