@@ -4,7 +4,6 @@
 
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
-#include "backup/walk/second_look.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -294,27 +293,6 @@ void QzcBackupController::dropRequests() {
         if (entry.isNone()) return;
         if (entry.hasValue()) --waitingRequests_;
     }
-}
-
-bool QzcBackupController::lookAgain(const funcSpecPtr& request) {
-    constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
-    if (!request->looksAgain || dispatcher_ || aborted_ || lacksRoom_ || request->looks == mostLooks)
-        return false;
-    const bool misses = !request->missed.empty();
-    if (request->looks > 1 && !misses) return false;
-    const auto which =
-        misses || !request->gone.empty() ? FoldersRead::Which::all : FoldersRead::Which::withNews;
-    std::shared_ptr<baSpec> again = lookAgainAt(request, which, request->looks++ == 0);
-    (void)request->missed.take();  // it is found now, or was deleted
-    if (!again) return false;
-    ++waitingRequests_;
-    if (baSpecQ_.insert(std::move(again)).failed()) {
-        --waitingRequests_;
-        lacksMemory();
-        return false;
-    }
-    changed();
-    return true;
 }
 
 // --- Requests that found something to be gone ---

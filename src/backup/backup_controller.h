@@ -88,8 +88,6 @@ public:
 
     // The server had none for an object: what is gone stays there.
     void lacksRoom() { lacksRoom_ = true; }
-    // All that was found of the request is stored. True: more of it is looked for, see walk/second_look.h.
-    bool lookAgain(const funcSpecPtr& request);
     // All that is new of the request is stored. True: it ends later, with what it gives up (GoneObjects).
     bool waitsForOthers(const funcSpecPtr& request);
 

@@ -4,7 +4,6 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
-#include "backup/codes.h"
 #include "backup/groups/group_leaders.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
@@ -116,16 +115,6 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     if (funcSpec.rc() != rc::runEnded) ctx.controller.bacSetRunRc(funcSpec.rc(), request.fileSpec);
 }
 
-// What got another name each time when its turn came.
-void tellMissed(txnConCtx& ctx, funcSpecInfo& funcSpec) {
-    if (funcSpec.rc().failed() || ctx.controller.bacIsAborted()) return;
-    const Rc why = funcSpec.looks == 0 ? rc::notFound : rc::movesOn;
-    for (const MissedFiles::File& file : funcSpec.missed.take()) {
-        ctx.controller.unread.add(file.attrib);
-        (void)reportFailed(*ctx.tasklet, &funcSpec, file.spec, why, &file.attrib);
-    }
-}
-
 // What is gone waits until all that is new in the run is stored. A snapshot is not needed for that, and it
 // may have been lost: then nobody knows what is gone.
 bool waitsForOthers(txnConCtx& ctx, const funcSpecPtr& funcSpec) {
@@ -145,10 +134,7 @@ void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
     const bool last = funcSpec->transactionDone();
     ZAR_TRACE(TR_TXN, "tlPostProcessTxnSpec(): request %u, rc %d, the last one: %d", funcSpec->request.specId,
               rc, last);
-    if (!last || (funcSpec->rc().ok() && ctx.controller.lookAgain(funcSpec))) return;
-    tellMissed(ctx, *funcSpec);
-    funcSpec->looksAgain = false;
-    if (!waitsForOthers(ctx, funcSpec)) completeRequest(ctx, *funcSpec);
+    if (last && !waitsForOthers(ctx, funcSpec)) completeRequest(ctx, *funcSpec);
 }
 
 void GroupAssign(txnConCtx& ctx, txnSpec& spec) {

@@ -7,9 +7,7 @@
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
 #include "backup/unreadable_folders.h"
-#include "backup/walk/backup_walks.h"
 #include "backup/walk/listed_objects.h"
-#include "backup/walk/second_look.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
@@ -105,18 +103,6 @@ Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request) 
         rc = baProcessRequest(ctx, request, *kind);
     }
     return ctx.isEndTold ? rc::success : rc;
-} catch (const std::bad_alloc&) {
-    return rc::noMemory;
-}
-
-Rc baLookAgain(baProducerCtx& ctx, baSpec& spec) try {
-    ctx.isEndTold = false;
-    ctx.list.tlTakeUp(spec.extras.get<SecondLook>().request);
-    Rc rc = checkSessionOf(ctx, spec);
-    if (rc.ok()) rc = baIncremental(ctx, spec);
-    if (rc.failed()) ctx.list.tlSetFuncSpecRC(rc);
-    const Rc ended = ctx.list.tlEndFuncSpec(true);
-    return rc.failed() ? rc : ended;
 } catch (const std::bad_alloc&) {
     return rc::noMemory;
 }

@@ -11,7 +11,4 @@ namespace zar {
 // failure was reported as a failed object; any other result ends the run.
 Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request);
 
-// Takes up one that was walked before, see backup/walk/second_look.h.
-Rc baLookAgain(baProducerCtx& ctx, baSpec& spec);
-
 }  // namespace zar

@@ -9,39 +9,12 @@
 #include <memory>
 #include <mutex>
 #include <utility>
-#include <vector>
 
 #include "backup/backup_spec.h"
 #include "backup/transactions/gone_objects.h"
-#include "backup/walk/folders_read.h"
 #include "base/codes.h"
 
 namespace zar {
-
-// Files that had another name, or none, when their turn came. Any thread.
-class MissedFiles {
-public:
-    struct File {
-        fileSpec_t spec;
-        attrib_t attrib;
-    };
-    void add(const fileSpec_t& spec, const attrib_t& attrib) {
-        const std::lock_guard lock(mutex_);
-        files_.push_back({spec, attrib});
-    }
-    bool empty() const {
-        const std::lock_guard lock(mutex_);
-        return files_.empty();
-    }
-    std::vector<File> take() {
-        const std::lock_guard lock(mutex_);
-        return std::exchange(files_, {});
-    }
-
-private:
-    mutable std::mutex mutex_;
-    std::vector<File> files_;
-};
 
 class funcSpecInfo {
 public:
@@ -55,10 +28,6 @@ public:
     const baSpec& request;
     std::size_t stepsBegun = 0;  // so many of the run's steps let it begin, and are to end it
     GoneObjects gone;            // the producer adds to it, and who takes up the request then takes from it
-    FoldersRead read;            // and so with these
-    std::atomic<bool> looksAgain{false};  // before its end: see backup/walk/second_look.h
-    std::uint32_t looks = 0;              // so many times it did
-    MissedFiles missed;
 
     // --- Result; any thread ---
 

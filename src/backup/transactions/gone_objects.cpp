@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <functional>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -51,10 +50,6 @@ Rc GoneObjects::add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow p
     else
         coming_.resize(before);
     return rc;
-}
-
-std::size_t GoneObjects::keyOf(const fileSpec_t& object) {
-    return std::hash<std::u16string>()(object.hl.str().append(object.ll)) ^ object.fsID;
 }
 
 void GoneObjects::append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place) {
@@ -134,9 +129,8 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         item.fileSpec.ll = textOf(name, text_);
         item.attrib = std::move(record.attrib);
         item.mountWait = 2;
-        if (isKept(item.fileSpec) || back_.contains(keyOf(item.fileSpec)) ||
-            (head.place == PlaceNow::nothing &&
-             places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
+        if (isKept(item.fileSpec) || (head.place == PlaceNow::nothing &&
+                                      places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
             kept_ = item.fileSpec;
             back.push_back(std::move(item.fileSpec));
         } else {

@@ -77,12 +77,6 @@ void txnList::tlCreateFuncSpecInfo(std::shared_ptr<const baSpec> request) {
     funcSpec_ = std::make_shared<funcSpecInfo>(std::move(request));
 }
 
-void txnList::tlTakeUp(const funcSpecPtr& request) {
-    if (funcSpec_) (void)tlEndFuncSpec(false);
-    request->addTransaction();  // the producer's share
-    funcSpec_ = request;
-}
-
 Rc txnList::tlGetFuncSpecRC() const {
     return funcSpec_ ? funcSpec_->rc() : Rc();
 }

@@ -47,8 +47,6 @@ public:
 
     // Makes the record that all transactions of the request share.
     void tlCreateFuncSpecInfo(std::shared_ptr<const baSpec> request);
-    // One that is not complete yet gets more transactions.
-    void tlTakeUp(const funcSpecPtr& request);
     const funcSpecPtr& tlGetFuncSpecInfo() const { return funcSpec_; }
     Rc tlGetFuncSpecRC() const;
     void tlSetFuncSpecRC(Rc rc);

@@ -8,7 +8,6 @@
 #include "backup/backup_kind.h"
 #include "backup/request_handler.h"
 #include "backup/transactions/producer_context.h"
-#include "backup/walk/second_look.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 
@@ -100,7 +99,7 @@ void QzcTxnProducer::HandleQueue(baProducerCtx& ctx) {
 void QzcTxnProducer::handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec) {
     if (std::ranges::any_of(backupKinds().steps, &RequestStep::wantsAllRequests))
         controller_.waitForAllRequests();
-    const Rc rc = spec->extras.find<SecondLook>() ? baLookAgain(ctx, *spec) : baRequestHandler(ctx, spec);
+    const Rc rc = baRequestHandler(ctx, spec);
     ZAR_TRACE(TR_THREAD, "Producer: request %u ended with rc: %d", spec->specId, rc);
     if (rc.ok()) return;
     controller_.bacSetRunRc(rc, spec->fileSpec);

@@ -6,15 +6,10 @@ namespace zar {
 
 TxnSlotPtr TransactionQueues::addProducer(bool& isNew) {
     const Lock lock(mutex_);
-    // One that has ended begins anew: a run may look at its folders again and again.
-    const auto ended = std::ranges::find_if(slots_, [](const TxnSlotPtr& slot) {
-        return slot->producers + slot->consumers + slot->starting == 0 && !slot->parked && !slot->passesOn &&
-               slot->queue.count() == 0;
-    });
-    isNew = ended != slots_.end() || slots_.size() < most_;
-    TxnSlotPtr found = ended != slots_.end() ? *ended : nullptr;
-    if (isNew && !found) found = slots_.emplace_back(std::make_shared<txnQueueSlot>());
+    isNew = slots_.size() < most_;
+    if (isNew) slots_.push_back(std::make_shared<txnQueueSlot>());
     // The least busy one is shared. One without producers is about to end.
+    TxnSlotPtr found = isNew ? slots_.back() : nullptr;
     for (const TxnSlotPtr& slot : slots_)
         if (!isNew && slot->producers > 0 && (!found || slot->producers < found->producers)) found = slot;
     if (found) ++found->producers;

@@ -4,15 +4,12 @@
 #include <cstring>
 #include <utility>
 
-#include "platform/time.h"
-
 namespace zar {
 namespace {
 
 struct Head {
     std::uint64_t mark = 0;
     std::uint16_t shared = 0, own = 0;  // characters
-    bool hasNews = false;
 };
 
 std::uint64_t markOf(const Folder& folder) {
@@ -28,28 +25,20 @@ std::uint64_t keyOf(std::u16string_view path, std::uint64_t number) {
 
 }  // namespace
 
-// Dates of files may lag behind.
-std::uint64_t FoldersRead::now() {
-    return theClock().wall() - stepsPerSecond / 50;
-}
-
-void FoldersRead::add(std::u16string_view path, const Folder& folder, bool hasNews) {
+void FoldersRead::add(std::u16string_view path, const Folder& folder) {
     known_.insert(keyOf(path, folder.facts().stx_ino));
-    // It may have been opened after it was read: names that have changed since the last look count as new.
-    const auto& changed = folder.facts().stx_mtime;
-    const bool isNew = fromUnixSeconds(changed.tv_sec) + changed.tv_nsec / 100 >= looked_;
-    append(path, isNew ? 0 : markOf(folder), hasNews);
+    append(path, markOf(folder));
 }
 
 bool FoldersRead::has(std::u16string_view path, std::uint64_t number) const {
     return known_.contains(keyOf(path, number));
 }
 
-void FoldersRead::append(std::u16string_view path, std::uint64_t mark, bool hasNews) {
+void FoldersRead::append(std::u16string_view path, std::uint64_t mark) {
     const auto end = std::ranges::mismatch(last_, path).in2;
     const auto shared = static_cast<std::size_t>(end - path.begin());
     const Head head{mark, static_cast<std::uint16_t>(shared),
-                    static_cast<std::uint16_t>(path.size() - shared), hasNews};
+                    static_cast<std::uint16_t>(path.size() - shared)};
     const std::size_t at = bytes_.size(), size = head.own * sizeof(char16_t);
     bytes_.resize(at + sizeof head + size);
     std::memcpy(&bytes_[at], &head, sizeof head);
@@ -58,7 +47,7 @@ void FoldersRead::append(std::u16string_view path, std::uint64_t mark, bool hasN
 }
 
 std::vector<std::u16string> FoldersRead::takeChanged(
-    Which which, const std::function<FolderPtr(const std::u16string& path)>& open) {
+    const std::function<FolderPtr(const std::u16string& path)>& open) {
     std::vector<std::u16string> changed;
     const std::vector<std::uint8_t> before = std::exchange(bytes_, {});
     last_.clear();
@@ -70,11 +59,10 @@ std::vector<std::u16string> FoldersRead::takeChanged(
         path.resize(head.shared + head.own);
         if (head.own != 0) std::memcpy(&path[head.shared], &before[at], head.own * sizeof(char16_t));
         at += head.own * sizeof(char16_t);
-        const bool isAsked = head.hasNews || which == Which::all;
-        const FolderPtr now = isAsked ? open(path) : nullptr;
-        if (isAsked && !now) continue;  // what was in it is elsewhere, or gone
-        if (!isAsked || markOf(*now) == head.mark)
-            append(path, head.mark, head.hasNews);
+        const FolderPtr now = open(path);
+        if (!now) continue;  // what was in it is elsewhere, or gone
+        if (markOf(*now) == head.mark)
+            append(path, head.mark);
         else
             changed.push_back(path);
     }

@@ -7,7 +7,6 @@
 #include <string>
 #include <string_view>
 #include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "platform/files/folder.h"
@@ -16,27 +15,18 @@ namespace zar {
 
 class FoldersRead {
 public:
-    // As it was when it was opened to be read, and whether something of it is sent.
-    void add(std::u16string_view path, const Folder& folder, bool hasNews);
+    // As it was when it was opened to be read.
+    void add(std::u16string_view path, const Folder& folder);
     bool has(std::u16string_view path, std::uint64_t number) const;
-
-    // Takes out those in which names came or went since. They are read again, and added anew. Where nothing
-    // is missed, only those matter of which something is sent: it may belong to what came.
-    enum class Which : bool { withNews, all };
-    std::vector<std::u16string> takeChanged(Which which,
-                                            const std::function<FolderPtr(const std::u16string& path)>& open);
-
-    // When the last look at them began, or the first: what has changed before was seen.
-    std::uint64_t beginLook() { return std::exchange(looked_, now()); }
+    // Takes out those in which names came or went since. They are read again, and added anew.
+    std::vector<std::u16string> takeChanged(const std::function<FolderPtr(const std::u16string& path)>& open);
 
 private:
-    static std::uint64_t now();
-    void append(std::u16string_view path, std::uint64_t mark, bool hasNews);
+    void append(std::u16string_view path, std::uint64_t mark);
 
     std::vector<std::uint8_t> bytes_;  // of each path what the one before it has not got
     std::u16string last_;
     std::unordered_set<std::uint64_t> known_;
-    std::uint64_t looked_ = now();
 };
 
 }  // namespace zar

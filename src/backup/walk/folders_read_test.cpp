@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <filesystem>
 
 #include "platform/test_machine.h"
@@ -19,28 +18,21 @@ TEST(FoldersRead, tellInWhichOnesNamesCameSince) {
     const std::u16string paths[] = {u"\\docs", u"\\docs\\a", u"\\docs\\a\\deeper", u"\\docs\\b", u"\\else"};
     for (const char* const folder : {"docs/a/deeper", "docs/b", "else"})
         std::filesystem::create_directories(machine.linuxPath(folder));
-    const auto date = [&](const char* folder, std::chrono::hours ago) {  // whatever the clock does meanwhile
-        std::filesystem::last_write_time(machine.linuxPath(folder),
-                                         std::filesystem::file_time_type::clock::now() - ago);
-    };
-    for (const char* const folder : {"docs", "docs/a", "docs/a/deeper", "docs/b", "else"})
-        date(folder, std::chrono::hours(2));
-    constexpr auto all = FoldersRead::Which::all;
     FoldersRead read;
     for (const std::u16string& path : paths) {
         const FolderPtr folder = open(path);
         ASSERT_TRUE(folder);
-        read.add(path, *folder, path != u"\\else");
+        read.add(path, *folder);
         EXPECT_TRUE(read.has(path, folder->facts().stx_ino));
         EXPECT_FALSE(read.has(path + u"x", folder->facts().stx_ino));
     }
-    EXPECT_TRUE(read.takeChanged(all, open).empty());
-    for (const char* const folder : {"docs/a/deeper", "else"}) date(folder, std::chrono::hours(1));
+    EXPECT_TRUE(read.takeChanged(open).empty());
+    for (const char* const folder : {"docs/a/deeper", "else"})
+        std::filesystem::last_write_time(machine.linuxPath(folder), {});  // whatever the clock does meanwhile
     std::filesystem::remove(machine.linuxPath("docs/b"));
-    EXPECT_EQ(read.takeChanged(FoldersRead::Which::withNews, open),
-              (std::vector<std::u16string>{u"\\docs", u"\\docs\\a\\deeper"}));
-    EXPECT_EQ(read.takeChanged(all, open), std::vector<std::u16string>{u"\\else"});
-    EXPECT_TRUE(read.takeChanged(all, open).empty()) << "they are read again, and added";
+    const std::vector<std::u16string> changed = read.takeChanged(open);
+    EXPECT_EQ(changed, (std::vector<std::u16string>{u"\\docs", u"\\docs\\a\\deeper", u"\\else"}));
+    EXPECT_TRUE(read.takeChanged(open).empty()) << "they are read again, and added";
 }
 
 }  // namespace

@@ -16,9 +16,9 @@
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/compared_files.h"
+#include "backup/walk/folders_read.h"
 #include "backup/walk/known_objects.h"
 #include "backup/walk/operand_walk.h"
-#include "backup/walk/second_look.h"
 #include "backup/walk/server_inventory.h"
 #include "base/codes.h"
 #include "base/current.h"
@@ -79,7 +79,6 @@ public:
           group_(groupToJoin(spec)),
           image_(spec.extras.find<KnownObjects>()),
           changes_(changes),
-          look_(spec.extras.find<SecondLook>()),
           inventory_(ctx, spec),
           order_(spec.fileSpec) {}
 
@@ -91,7 +90,6 @@ private:
     Rc walkObjects() override;
     Rc finish() override;
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
-    Rc compareWithServer(const fileSpec_t& directory, Listing& listing);
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     void notRead(const fileSpec_t& directory) override;
@@ -141,9 +139,8 @@ private:
     Rc visitChanged(fileSpec_t object, bool withAllBelow);
     Rc expireDirectory(const fileSpec_t& directory);
 
-    // --- What has moved meanwhile ---
-    bool mayLookAgain() const;
-    void noteRead(const fileSpec_t& directory, bool hasNews);
+    // --- What moves while folders are read ---
+    Rc walkMoved();
     Rc readAgain(const std::u16string& path);
 
     // --- What is gone from the client ---
@@ -156,7 +153,6 @@ private:
     const GroupRequest* const group_;
     const KnownObjects* const image_;
     const std::span<const ChangedObject> changes_;
-    const SecondLook* const look_;
     ServerInventory inventory_;
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
@@ -167,7 +163,9 @@ private:
     std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
-    std::set<std::u16string> linked_;     // folders at the server that are links here, and stay there
+    FoldersRead read_;
+    const std::uint64_t begun_ = theClock().wall() - stepsPerSecond / 50;  // dates of files may lag behind
+    std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -182,7 +180,7 @@ void IncrementalWalk::askFirst() {
 }
 
 Rc IncrementalWalk::prepare() {
-    const bool asksForEach = isListed() || !changes_.empty() || look_;
+    const bool asksForEach = isListed() || !changes_.empty();
     if (!asksForEach) askFirst();
     // The repository inside the process keeps no data to compare with.
     if (current<StoredContents>() && !optIsMirrixCopyManagerMode(*ctx_.session->options()))
@@ -217,12 +215,11 @@ void IncrementalWalk::notRead(const fileSpec_t& directory) {
 
 Rc IncrementalWalk::walkObjects() {
     const InstrInterval timed(InstrCategory::processDirs);
-    ctx_.list.tlGetFuncSpecInfo()->looksAgain = mayLookAgain();
-    if (changes_.empty() && !look_) return OperandWalk::walkObjects();
+    if (changes_.empty()) {
+        const Rc rc = OperandWalk::walkObjects();
+        return rc.ok() ? walkMoved() : rc;
+    }
     isAlone_ = true;
-    if (look_)
-        for (const std::u16string& path : look_->folders)
-            if (const Rc rc = readAgain(path); rc.failed()) return rc;
     std::u16string walked;  // all below it was compared
     for (const ChangedObject& change : changes_) {
         const std::u16string path = change.hl + change.ll;
@@ -278,22 +275,28 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
     return gone(objectIn(directory, known->name()), *known);
 }
 
-// --- What has moved meanwhile ---
+// --- What moves while folders are read ---
 
-// The journal tells of it, and groups are as they were found.
-bool IncrementalWalk::mayLookAgain() const {
-    return spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() && !group_;
-}
-
-// Of what a snapshot shows no folder is held open, though much of it may be live.
-void IncrementalWalk::noteRead(const fileSpec_t& directory, bool hasNews) {
-    funcSpecInfo& request = *ctx_.list.tlGetFuncSpecInfo();
-    if (!request.looksAgain) return;
-    DWORD error = 0;
-    const FolderPtr folder = directory.folder ? directory.folder
-                                              : Folder::open(w32AddLongPathPrefix(fmGetPathName(directory)),
-                                                             Folder::Links::trusted, error);
-    if (folder) request.read.add(directory.hl, *folder, hasNews);
+// What has moved out of a folder that was still to be read, into one that had been, is in neither. So before
+// anything counts as gone, those in which names came are read again.
+Rc IncrementalWalk::walkMoved() {
+    constexpr int mostRounds = 4;  // a busy mailbox never rests
+    const auto open = [this](const std::u16string& path) {
+        DWORD error = 0;
+        return Folder::open(w32AddLongPathPrefix(fmGetPathName(objectAt(path, {}))), Folder::Links::trusted,
+                            error);
+    };
+    const bool wasAlone = std::exchange(isAlone_, true);
+    Rc rc;
+    for (int round = 0; rc.ok() && round < mostRounds; ++round) {
+        if (ctx_.list.tlGetFuncSpecInfo()->gone.empty()) break;
+        const std::vector<std::u16string> changed = read_.takeChanged(open);
+        if (changed.empty()) break;
+        for (const std::u16string& path : changed)
+            if (rc.ok()) rc = readAgain(path);
+    }
+    isAlone_ = wasAlone;
+    return rc;
 }
 
 Rc IncrementalWalk::readAgain(const std::u16string& path) {
@@ -302,16 +305,12 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
     DirRequest request = requestFor(objectAt(path, {}), false, {});
     request.folder = &folder;
     if (fioGetDirEntries(request, &directories, &files).failed()) return {};  // it is gone since
-    FoldersRead& read = ctx_.list.tlGetFuncSpecInfo()->read;
-    fileSpec_t directory = objectAt(path, {});
-    directory.folder = folder;
-    noteRead(directory, true);
+    if (folder) read_.add(path, *folder);
     for (const DirEntryList* const list : {&directories, &files})
         for (const std::unique_ptr<DirEntry>& entry : *list) {
             const bool isDirectory = entry->isDirectory();
             const std::u16string whole = path + entry->name.str();
-            if (entry->changeTime < look_->since || (isDirectory && read.has(whole, entry->seen.number)))
-                continue;
+            if (entry->changeTime < begun_ || (isDirectory && read_.has(whole, entry->seen.number))) continue;
             if (const Rc rc = visitChanged(objectAt(path, entry->name), isDirectory); rc.failed()) return rc;
         }
     return {};
@@ -320,13 +319,9 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
 // --- The objects of one directory ---
 
 Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
-    const std::uint64_t before = queued();
-    const Rc rc = compareWithServer(directory, listing);
-    noteRead(directory, queued() != before);
-    return rc;
-}
-
-Rc IncrementalWalk::compareWithServer(const fileSpec_t& directory, Listing& listing) {
+    if (directory.folder && spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() &&
+        !inventory_.isOnDisk())
+        read_.add(directory.hl, *directory.folder);
     if (inventory_.isOnDisk() || !takesAllNames()) lookAround(directory);
     if (inventory_.isOnDisk()) return OperandWalk::compare(directory, listing);
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
@@ -426,7 +421,6 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     if (!linked_.empty() && linked_.contains(object.hl.str().append(object.ll))) return {};
     if (server.attrib) tellDamaged(object, *server.attrib);
     if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
-    if (look_ && server.attrib) ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
     if (server.attrib && entry.isDirectory()) noteKnownDirectory(object);
     if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
         fileSpec_t above = object;
@@ -438,7 +432,6 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         return {};
     }
     if (migrated_.leavesOut(object, entry.attrib)) return {};
-    if (server.attrib && look_ && !look_->isFirst) return {};
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(object, entry.attrib, server);

@@ -99,7 +99,6 @@ protected:
     // Queues an object as what it is.
     Rc baQueueObject(fileSpec_t object, DirEntry& entry);
     Rc queueHeld(const fileSpec_t& object, const attrib_t& attrib);
-    std::uint64_t queued() const { return queued_; }
 
     // The server's newest version of a file or directory, if it has one.
     Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
@@ -149,7 +148,6 @@ private:
     const std::u16string pattern_;  // of the operand, empty for every name
     const NameLimits nameLimits_;
     bool foundMatch_ = false;
-    std::uint64_t queued_ = 0;  // objects
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
     FolderPtr folderOfLast_;
