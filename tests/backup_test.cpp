@@ -919,7 +919,10 @@ TEST_F(Backup, tellsOfWhatMachineAFileSpaceIs) {
         return StorageServer::Intervention::none;
     });
     machine().write("a", "");
-    EXPECT_EQ(backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; }).rc, Rc());
+    const Result ended =
+        backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; });
+    EXPECT_EQ(ended.rc, Rc());
+    EXPECT_EQ(ended.failed, 0U) << errorLog() << engine.shown();
     EXPECT_EQ(machineType, session->attr.firstPlatform);
 }
 

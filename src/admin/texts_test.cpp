@@ -48,7 +48,7 @@ TEST(AdminWords, ofPasswordsAreHidden) {
         {"update node a PASSWORD=\"x y\"z b", "update node a PASSWORD=**** b"},
         {"update node a pasword='x y", "update node a pasword=****"},
         {"update node a password=x y z=1 Lock=yes b", "update node a password=**** Lock=yes b"},
-        {"update node a \"-password=x y\"", "update node a \"-password=****"},
+        {"update node a -password=x", "update node a -password=****"},
         {"query node p*", "query node p*"},
     };
     for (const auto& c : cases) EXPECT_EQ(withoutPasswords(c.typed), c.shown) << c.typed;

@@ -23,11 +23,20 @@ namespace {
 
 constexpr char16_t unsure = u'!';
 
-std::u16string ownMark() {
+std::u16string markOf(std::string_view card) {
     const MachineGuid& guid = psGetSysInfo().guid;
-    return toUtf16(
-        formatNarrow("%016llx", shortDigestOf({reinterpret_cast<const char*>(guid.data()), guid.size()})));
+    std::string text(reinterpret_cast<const char*>(guid.data()), guid.size());
+    return toUtf16(formatNarrow("%016llx", shortDigestOf(text.append(card))));
 }
+
+// A computer that was copied as a whole has the home's number, too, and another network card. Earlier
+// versions have noted the number alone.
+struct OwnMark {
+    const ComputersOfHome* home = current<ComputersOfHome>();
+    const std::u16string now = markOf(home ? std::string_view(home->card()) : ""), earlier = markOf("");
+
+    bool is(std::u16string_view mark) const { return mark.starts_with(now) || mark.starts_with(earlier); }
+};
 
 }  // namespace
 
@@ -37,10 +46,10 @@ bool fsIsOwnDrive(std::u16string_view fsName) {
 }
 
 FsWriters::FsWriters(const FileSpaceRecord& drive) {
-    const std::u16string own = ownMark();
+    const OwnMark own;
     for (std::u16string_view rest = drive.macAddress; !rest.empty();) {
         const std::u16string_view mark = takePart(rest, u' ');
-        isLast = mark.starts_with(own);
+        isLast = own.is(mark);
         isKnown |= isLast;
         areOthers |= !isLast;
         isOtherUnsure |= !isLast && mark.ends_with(unsure);
@@ -53,17 +62,18 @@ Rc fsNoteWriter(SessionObject& session, const FileSpaceRecord& drive) {
     if (session.attr.names.proxy || !fsIsOwnDrive(drive.fsName) ||
         !sessTestFuncMap(session, ServerFunction::macAddress))
         return {};
-    std::u16string own = ownMark();
+    const OwnMark own;
     const bool isLast = FsWriters(drive).isLast;
     std::vector<std::u16string_view> marks;
     for (std::u16string_view rest = drive.macAddress; !rest.empty();) {
         const std::u16string_view mark = takePart(rest, u' ');
         // A copy that has not come back has a name of its own by now.
         const bool isGone = isLast && mark.ends_with(unsure);
-        if (!mark.starts_with(own) && !isGone) marks.push_back(mark);
+        if (!own.is(mark) && !isGone) marks.push_back(mark);
     }
-    if (const auto* home = current<ComputersOfHome>(); home && home->isUnsure()) own += unsure;
-    marks.push_back(own);
+    std::u16string now = own.now;
+    if (own.home && own.home->isUnsure()) now += unsure;
+    marks.push_back(now);
     std::u16string text;
     for (std::size_t i = marks.size() - std::min(marks.size(), most); i < marks.size(); ++i)
         (text += text.empty() ? u"" : u" ") += marks[i];

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <span>
 #include <system_error>
 #include <vector>
 
@@ -64,7 +65,8 @@ ComputersOfHome::ComputersOfHome(const std::string& machineDirectory, bool begin
     // A name or a card changes now and then; with both it is another computer. Without any card nobody can
     // tell.
     std::vector<std::string> marks = addressesOfCards();
-    const bool hasCards = !marks.empty();
+    const std::size_t cards = marks.size();
+    const bool hasCards = cards != 0;
     marks.push_back(toUtf8(hostName()));
     bool isKnown = !hasCards || lines_.find("at ") == lines_.npos;
     for (std::string& mark : marks) isKnown |= has(mark = "at " + markOf(mark));
@@ -77,6 +79,8 @@ ComputersOfHome::ComputersOfHome(const std::string& machineDirectory, bool begin
     if (cameHere_ && !isUnused() && !isUnsure()) lines_ += "unsure\n";
     for (const std::string& mark : marks)
         if (!has(mark)) lines_ += mark + '\n';
+    for (const std::string& card : std::span(marks).first(cards))
+        if (card_.empty() || lines_.find(card) < lines_.find(card_)) card_ = card;
 }
 
 void ComputersOfHome::noteUse() {

@@ -31,6 +31,8 @@ public:
     // Its backups may also be those of the computer that it came from.
     bool isUnsure() const { return has("unsure"); }
     const std::string& file() const { return file_; }
+    // The network card here that the home has known longest, else empty: what a whole copy has anew.
+    const std::string& card() const { return card_; }
 
     void noteUse();  // backups begin
     void save();
@@ -39,7 +41,7 @@ private:
     bool has(std::string_view line) const;
 
     const std::string file_;
-    std::string before_, lines_;
+    std::string before_, lines_, card_;
     bool cameHere_ = false;
 };
 

@@ -189,8 +189,7 @@ void Client::lookAtNotes(SessionObject& session) const try {
     }
     const SeenNotes seen = SeenNotes::ofServer(owner.server);
     const std::vector<StoreFact> doubts = seen.doubts(known, found), outdated = seen.outdated(known, found);
-    if (!doubts.empty())
-        nlPrintf(26850, optGetCurrentOptions()->tcpServerAddress, seen.confirmation());
+    if (!doubts.empty()) nlPrintf(26850, optGetCurrentOptions()->tcpServerAddress, seen.confirmation());
     const auto edit = [&](StoreFacts& facts) {
         for (const StoreFact& fact : outdated) std::erase(facts, fact);
         for (const StoreFact& fact : doubts) facts.put(fact);
@@ -269,14 +268,21 @@ bool mayBeShared(const std::string& home) {
 
 std::string unsureText(const std::string& node, const std::string& store) {
     const std::string file = current<ComputersOfHome>()->file();
+    // A new start would give it the other one's name once more.
+    constexpr std::size_t enough = 8;  // of a long name the end is a checksum
+    const bool hasSameName =
+        StriCmp(hostName().substr(0, enough), std::u16string_view(computerName()).substr(0, enough)) == 0;
     return "These settings come from another computer, or from this one before it was installed anew, and so "
            "do the backups of " +
            node + ' ' + store +
            ". Whose are they? Until you say so, nothing that is missing here counts as deleted, and restores "
            "may bring the other computer's files.\nIf this computer has taken the other one's place: sed -i "
            "/unsure/d " +
-           forShell(file) + "\nIf both go on, this one gets a name and backups of its own: rm " +
-           forShell(file.substr(0, file.rfind('/')) + "/computer-name");
+           forShell(file) + "\nIf both go on, this one gets a name and backups of its own: " +
+           (hasSameName
+                ? "put the line 'NODENAME NAME' into " +
+                      typedPathOf(optGetCurrentOptions()->optionsFilePath) + ", then type the line above."
+                : "rm " + forShell(file.substr(0, file.rfind('/')) + "/computer-name"));
 }
 
 }  // namespace

@@ -123,27 +123,25 @@ std::vector<std::string> ProgramsNow::placesHere(const std::string& process, std
 }
 
 std::vector<std::string> openFiles(const Wanted& wanted) {
-    using Files = std::set<std::pair<dev_t, ino_t>>;
-    std::optional<Files> own;  // a backup has a folder open for each that was typed
-    const auto isOwn = [&own](const struct stat& file) {
-        if (!own) {
-            own.emplace();
-            for (const auto& [link, path] : openFilesOf("self"))
-                if (struct stat facts; stat(link.c_str(), &facts) == 0)
-                    own->emplace(facts.st_dev, facts.st_ino);
-        }
-        return own->contains({file.st_dev, file.st_ino});
+    // A backup has a folder open for each that was typed: they are only looked at when something else is
+    // open.
+    std::optional<std::set<std::pair<dev_t, ino_t>>> own;
+    const auto readOwn = [&own] {
+        own.emplace();
+        for (const auto& [link, path] : openFilesOf("self"))
+            if (struct stat facts; stat(link.c_str(), &facts) == 0) own->emplace(facts.st_dev, facts.st_ino);
     };
     std::vector<std::string> found;
     for (const auto& [link, path] : wanted.programs->openFiles()) {
         if (!isBelow(path, wanted.directory) || !wanted.includes(path)) continue;
+        if (!own) readOwn();  // before this file is open here, too
         const Descriptor there = lookFor(path);
         struct stat here;
         struct statx its;
         if (there.open() && fstat(there.number(), &here) == 0 && S_ISREG(here.st_mode) &&
             statx(AT_FDCWD, link.c_str(), AT_STATX_DONT_SYNC, STATX_INO, &its) == 0 &&
             its.stx_ino == here.st_ino && makedev(its.stx_dev_major, its.stx_dev_minor) == here.st_dev &&
-            !isOwn(here))
+            !own->contains({here.st_dev, here.st_ino}))
             found.push_back(path);
     }
     std::ranges::sort(found);

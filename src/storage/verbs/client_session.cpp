@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/text/display_names.h"
 #include "base/text/format.h"
 #include "base/text/words.h"
 #include "base/threads/threads.h"
@@ -383,8 +384,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
 
 // What the owner has decided, and may have forgotten. The name may be a stranger's.
 void ClientSession::logRefusal(const ClientFacts& client, std::uint8_t result) {
-    const std::u16string& name = client.node;
-    const std::string typed = forShell(toUtf8(name));
+    const std::string name = withoutControls(toUtf8(client.node)), typed = forShell(name);
     if (result == signOnResult::locked)
         log(formatText(
             u"Node '%s' is refused: it is locked. This lets it in: zaradmc update node %s lock=no\n", name,

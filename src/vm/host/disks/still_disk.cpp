@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <fstream>
 #include <iterator>
+#include <sstream>
 #include <utility>
 
 #include "base/text/format.h"
@@ -37,6 +38,22 @@ std::vector<std::string> marksOf(const std::string& image) {
     return marks;
 }
 
+// Who has the file's lock, as the kernel lists it: "3: FLOCK  ADVISORY  WRITE 712 fe:00:1835 0 EOF".
+std::string holderOfLock(const Descriptor& file) {
+    struct stat about {};
+    if (fstat(file.number(), &about) < 0) return "another program";
+    const std::string wanted =
+        formatNarrow("%02x:%02x:%llu", major(about.st_dev), minor(about.st_dev), std::uint64_t{about.st_ino});
+    std::ifstream locks("/proc/locks");
+    for (std::string line; std::getline(locks, line);) {
+        std::istringstream fields(line);
+        std::string number, kind, way, access, process, place;
+        fields >> number >> kind >> way >> access >> process >> place;
+        if (kind == "FLOCK" && place == wanted) return "process " + process;
+    }
+    return "another program";
+}
+
 }  // namespace
 
 std::vector<std::string> marksIn(const std::string& file) {
@@ -46,7 +63,8 @@ std::vector<std::string> marksIn(const std::string& file) {
 }
 
 bool StillDisk::needsLibvirt(const MachineDisk& disk) {
-    if (disk.isEnciphered || !openToRead(disk.file).open() || keepsDataElsewhere(disk.file)) return true;
+    if (disk.isEnciphered || disk.isSlice || !openToRead(disk.file).open() || keepsDataElsewhere(disk.file))
+        return true;
     const std::optional<std::vector<std::string>> below = disk.liesUpon();
     std::string above = disk.file;
     for (const std::string& file : below.value_or(std::vector<std::string>())) {
@@ -129,7 +147,7 @@ Rc StillDisk::open(const std::string& socket, const Marks& marks, const std::str
     file_ = openToRead(disk_.file);
     if (!file_.open()) return failure(rc::hostRefused, "its disk " + disk_.file + " can't be opened");
     if (flock(file_.number(), LOCK_EX | LOCK_NB) < 0 && errno == EWOULDBLOCK)
-        return failure(rc::machineBusy, "another program is backing it up");
+        return failure(rc::machineBusy, holderOfLock(file_) + " is backing it up");
     if (isWritten()) return failure(rc::machineBusy, "another program works with its disk " + disk_.file);
     state_ = stateNow();
     const bool isSame = !marks.state.empty() && state_ == marks.state;

@@ -242,6 +242,7 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
         disk.isShared = bool(node["shareable"]);
         disk.isReadOnly = bool(node["readonly"]);
         disk.isEnciphered = bool(encryptionOf(node));
+        disk.isSlice = bool(node["source"]["slices"]);
         std::error_code error;
         disk.isAbsent = node["source"].get("startupPolicy") == "optional" && !disk.file.empty() &&
                         fs::status(disk.file, error).type() == fs::file_type::not_found;

@@ -24,6 +24,7 @@ struct MachineDisk {
     bool isEnciphered = false;
     bool isReadOnly = false;  // the machine can't write to it
     bool isAbsent = false;    // the machine starts without it as long as its file is missing
+    bool isSlice = false;     // it is a part of the file
 
     // What a running machine tells of the files below it. Of one that is off libvirt need not know them, or
     // not all.
