@@ -59,14 +59,15 @@ bool hasLostWanted(SessionObject& session, const fileSpec_t& spec, const std::st
 
 // Of all that a folder held, its last backups found nothing: whoever has moved it backs up nothing any more.
 // Some folders are emptied by habit, so it is told for some days.
-std::string emptiedText(SessionObject& session, KnownFileSpaces& server, const std::u16string& operand) {
+std::string emptiedText(SessionObject& session, const std::u16string& operand) {
     constexpr std::int32_t someDays = 8;
     const std::string folder = withoutSlash(typedPathOf(operand));
     std::error_code unseen;
+    if (!std::filesystem::is_empty(folder, unseen) || unseen) return {};
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
     fileSpec_t spec;
-    if (!std::filesystem::is_empty(folder, unseen) || unseen ||
-        parseRestOperand(windowsPathOf(folder), server, spec).failed())
-        return {};
+    if (server.load().failed() || parseRestOperand(windowsPathOf(folder), server, spec).failed()) return {};
     const dsDate since = emptiedAt(session, spec);
     if (since.isZero() || dateDiffDays(dateGetCurrent(), since) > someDays ||
         !hasLostWanted(session, spec, folder))
@@ -118,14 +119,11 @@ void warnOfCostlyLines(Console& console, SessionObject& session, const CommandLi
         if (!text.empty()) console.warn(text);
         return !text.empty();
     };
-    ServerCorrTable table;
-    ServerFileSpaces server(table, session);
-    const bool isKnown = server.load().ok();
     for (const std::u16string& operand : operands) {
         const std::string folder = withoutSlash(typedPathOf(operand));
         if (operand.find_first_of(u"*?") != operand.npos || !isFolderHere(folder)) continue;
         if (isExcludedFolder(operand) || warn(allExcludedText(folder))) continue;  // the walk tells the first
-        if (isKnown) warn(emptiedText(session, server, operand));
+        warn(emptiedText(session, operand));
     }
     std::vector<std::string> typed;
     for (const std::string& name : line.operands)

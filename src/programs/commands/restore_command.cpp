@@ -629,6 +629,7 @@ private:
         if (!rules.statements->restoreExcludes) return;
         constexpr std::u16string_view any = u"\\any name";  // in a folder that is left out with all names
         for (const std::u16string& each : paths_) {
+            if (sourceAt(each).stored == Stored::file) continue;  // its own failure was told
             std::u16string path = withoutEnd(each);
             const auto isLeftOut = [&](const std::u16string& name) {
                 return pbGetIEFilePattern(rules, name, OperationKind::restore, 0).has_value();

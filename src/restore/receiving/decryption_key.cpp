@@ -47,7 +47,8 @@ Rc DecryptionKeys::find(const SealHeader& header, const Secret& ownKey, SealingK
         },
         ownKey, proven);
     if (rc == rc::encryptionKeyWrong) strange_.add(header.salt);
-    if (rc == rc::encryptionKeyWrong && ring) ring->noteUnknown(header.keyCheck);
+    // Who can't ask anybody, as when only rights are read, leaves it to others.
+    if (rc == rc::encryptionKeyWrong && ring && restObj_.listens()) ring->noteUnknown(header.keyCheck);
     mayAsk_ = true;
     return rc;
 }
