@@ -100,4 +100,15 @@ RestoreKind* kindOf(const restoreSpec& spec) {
     return found == all.kinds.end() ? nullptr : found->second;
 }
 
+BackupQuery questionOf(const restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& named,
+                       ObjType type) {
+    return {.spec = named,
+            .objType = type,
+            .node = spec.nodeName,
+            .owner = spec.ownerName,
+            .objState = restObj.objState,
+            .pitDate = spec.pitDate.value_or(dsDate()),
+            .tocSetToken = spec.corrTable ? spec.corrTable->ctGetObjSetId() : 0};
+}
+
 }  // namespace zar

@@ -168,13 +168,7 @@ Rc addLogsOfDatabases(restoreObj& restObj, restoreSpec& spec, std::size_t first)
                 return Rc();
             };
             std::size_t unreadable = 0;
-            const BackupQuery question{.spec = place,
-                                       .objType = ObjType::file,
-                                       .node = spec.nodeName,
-                                       .owner = spec.ownerName,
-                                       .objState = restObj.objState,
-                                       .pitDate = spec.pitDate.value_or(dsDate()),
-                                       .tocSetToken = spec.corrTable ? spec.corrTable->ctGetObjSetId() : 0};
+            const BackupQuery question = questionOf(restObj, spec, place, ObjType::file);
             const Rc rc = kindOf(spec)->query(restObj, spec, question, choose, unreadable);
             if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
             if (!log) continue;

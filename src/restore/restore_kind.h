@@ -96,4 +96,8 @@ const RestoreKinds& restoreKinds();
 // Null for a request that nobody understands.
 RestoreKind* kindOf(const restoreSpec& spec);
 
+// For query(): of the request's node and owner, as of its day. `named` has to stay.
+BackupQuery questionOf(const restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& named,
+                       ObjType type);
+
 }  // namespace zar

@@ -99,17 +99,9 @@ private:
         fileSpec_t pattern = spec_.srcFileSpec;
         pattern.hl = query.hl;
         pattern.ll = query.ll;
-        const BackupQuery question{
-            .spec = pattern,
-            .objType = query.type,
-            .node = spec_.nodeName,
-            .owner = spec_.ownerName,
-            .objState = restObj_.objState,
-            .pitDate = spec_.pitDate.value_or(dsDate()),
-            .versionId = spec_.versionId,
-            .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0,
-            .defunct = asksDefunct_,
-        };
+        BackupQuery question = questionOf(restObj_, spec_, pattern, query.type);
+        question.versionId = spec_.versionId;
+        question.defunct = asksDefunct_;
         RestoreKind* const kind = kindOf(spec_);
         if (!kind) return rc::systemError;
         const auto takeAsked = [&](BackupObject& object) {

@@ -24,6 +24,20 @@ namespace {
 
 using Answer = std::function<Rc(RestoreNews, const restNotifyInfo&, Rc)>;
 
+Answer noteFailures(std::vector<Rc>& failures) {
+    return [&failures](RestoreNews news, const restNotifyInfo&, Rc why) {
+        if (news == RestoreNews::failed) failures.push_back(why);
+        return rc::success;
+    };
+}
+
+// The end of what it sends.
+Rc endRestore(TestPeer::Client& client, Rc rc) {
+    if (rc.ok()) rc = send(client.connection, verb::EndObjData());
+    if (rc.ok()) rc = send(client.connection, verb::EndNoQueryRestore());
+    return rc.ok() ? client.connection.flushVerbs() : rc;
+}
+
 // All of C:\data, to its place.
 Rc restoreData(
     Conversation& line, const Answer& answer,
@@ -133,16 +147,10 @@ TEST(StreamedRestore, leavesOutWhatNobodyAskedFor) {
         object.hl = std::u16string_view(u"\\home\\.ssh\\");
         object.ll = std::u16string_view(u"authorized_keys");
         object.objInfo = attributes;
-        Rc rc = send(client.connection, object);
-        if (rc.ok()) rc = send(client.connection, verb::EndObjData());
-        if (rc.ok()) rc = send(client.connection, verb::EndNoQueryRestore());
-        return rc.ok() ? client.connection.flushVerbs() : rc;
+        return endRestore(client, send(client.connection, object));
     });
     std::vector<Rc> failures;
-    const auto hears = [&](RestoreNews news, const restNotifyInfo&, Rc why) {
-        if (news == RestoreNews::failed) failures.push_back(why);
-        return rc::success;
-    };
+    const Answer hears = noteFailures(failures);
     EXPECT_EQ(restoreData(line, hears), Rc());
     EXPECT_EQ(failures, std::vector<Rc>{rc::notAskedFor});
 }
@@ -166,15 +174,10 @@ TEST(StreamedRestore, knowsWhatSetsHaveBesideFiles) {
         entry.ll = std::u16string_view(u"old");
         entry.objInfo = attributes;
         if (rc.ok()) rc = send(client.connection, entry);
-        if (rc.ok()) rc = send(client.connection, verb::EndObjData());
-        if (rc.ok()) rc = send(client.connection, verb::EndNoQueryRestore());
-        return rc.ok() ? client.connection.flushVerbs() : rc;
+        return endRestore(client, rc);
     });
     std::vector<Rc> failures;
-    const auto hears = [&](RestoreNews news, const restNotifyInfo&, Rc why) {
-        if (news == RestoreNews::failed) failures.push_back(why);
-        return rc::success;
-    };
+    const Answer hears = noteFailures(failures);
     TestMachine& machine = line.process.machine;
     machine.write("then/data/old", "deleted since");
     for (const bool deletes : {false, true}) {

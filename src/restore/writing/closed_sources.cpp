@@ -24,13 +24,7 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
     fileSpec_t stored = spec.srcFileSpec;
     stored.hl = folderAbove(spec, path);
     stored.ll = path.substr(stored.hl.size());
-    const BackupQuery question{.spec = stored,
-                               .objType = ObjType::directory,
-                               .node = spec.nodeName,
-                               .owner = spec.ownerName,
-                               .objState = restObj.objState,
-                               .pitDate = spec.pitDate.value_or(dsDate()),
-                               .tocSetToken = spec.corrTable ? spec.corrTable->ctGetObjSetId() : 0};
+    const BackupQuery question = questionOf(restObj, spec, stored, ObjType::directory);
     std::vector<BackupObject> versions;
     const auto take = [&](const BackupObject& version) {
         versions.push_back(version);

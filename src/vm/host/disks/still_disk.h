@@ -2,8 +2,9 @@
 // the machine can start at any moment, and what was read since then is of no use.
 //
 //     StillDisk still(disk, opened);
-//     if (const Rc rc = still.open(socket, {.last = "zar-1-vda", .next = "zar-2-vda"}); rc.failed()) return
-//     rc; still.shown()->read(0, bytes); if (!still.isStill()) ...                // all of it is read again
+//     Rc rc = still.open(socket, {.last = "zar-1-vda", .next = "zar-2-vda"}, processFile);
+//     if (rc.ok()) rc = still.shown()->read(0, bytes);
+//     if (!still.isStill()) ...  // all of it is read again
 #pragma once
 
 #include <memory>
