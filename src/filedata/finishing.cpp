@@ -85,6 +85,8 @@ void tellRights(const DataHandle& object, std::uint32_t before, std::uint32_t wa
         nlPrintf(17205, object.name, text(now), text(before));
     else if (before & ~now)
         nlPrintf(17203, object.name, text(now), text(before));
+    else if (wanted & ~now && object.isForced())
+        nlPrintf(27000, object.name, text(now), text(wanted));
     else if (wanted & ~now)
         nlPrintf(17204, object.name, text(now), text(wanted));
 }
@@ -102,7 +104,7 @@ void closeToOthers(DataHandle& object) {
 }
 
 // A folder that was there keeps its owner, and a restore opens it to nobody unless it is to replace
-// everything. What the backup did not allow ends all the same.
+// everything, and is surely the one that is meant. What the backup did not allow ends all the same.
 Rc setSecurity(DataHandle& object) {
     if (object.security.empty()) return {};
     if (object.options->skipNtPermissions) object.security = withoutLists(object.file.get(), object.security);
@@ -114,7 +116,8 @@ Rc setSecurity(DataHandle& object) {
     if (object.run && !isOld && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) &&
         object.run->folders.opens(object.name, *object.above))
         closeToOthers(object);
-    if (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get()))
+    if (isOld && !ReplacedFolders::contain(object.file.get()) &&
+        (!object.isForced() || opensOther(object.file.get(), object.security)))
         object.security = withRightsOfBoth(object.file.get(), object.security);
     if (object.isDirectory() && !isOld) markUnfinished(object.file.get(), false);
     const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);

@@ -104,8 +104,9 @@ bool othersMayHaveMade(int folder) {
     return makeSome || !isWhole;
 }
 
-bool OthersAround::mayExchange() const {
-    return mayWrite || !std::ranges::all_of(owners, isTrusted);
+bool OthersAround::mayExchange(uid_t owner) const {
+    return mayWrite ||
+           std::ranges::any_of(owners, [owner](uid_t who) { return who != owner && !isTrusted(who); });
 }
 
 }  // namespace zar

@@ -34,11 +34,15 @@ std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
 // What a descriptor says of the object's owner, group and mode, without what lists give to others.
 std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor);
 
-// Whether a folder that is there belongs to somebody who may have made it, and could not enter it by the
+// Whether a folder that is there belongs to somebody who may have put it there, and could not use it by the
 // descriptor: he would see what root brings there. Who called root may. `isNamed`: root has said where all is
 // to go, and means him when the place is in a home of his. `changesHands`: it gets the descriptor's owner,
 // and could be closed to that one.
 bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool changesHands = false);
+
+// Whether the descriptor would open a folder to more people, and may be another one's: who exchanges names
+// there gives a closed folder that of an open one.
+bool opensOther(HANDLE folder, SecurityBytes descriptor);
 
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
 // After a restore that was killed the next one knows it by that. Root gives it to somebody when a restore has

@@ -338,12 +338,17 @@ std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor) {
     return descriptorOf({plain.facts, {}, {}});
 }
 
-static bool mayEnter(uid_t user, const Protection& folder) {
-    constexpr std::uint16_t toEnter = 1;
+static bool mayUse(uid_t user, const Protection& folder) {
+    constexpr std::uint16_t toReadAndEnter = 5;
     std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, user}, folder);
     if (const auto account = Token::ofUser(nameOfUser(user)))
         for (const gid_t group : account->groups) allowed |= allowedToGroup(group, folder);
-    return isTrusted(user) || (allowed & toEnter) != 0;
+    return isTrusted(user) || (allowed & toReadAndEnter) == toReadAndEnter;
+}
+
+static bool othersMayHavePut(const OpenFile& folder, uid_t owner) {
+    const Descriptor above(openat(folder.descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return othersAround(above.number()).mayExchange(owner);
 }
 
 bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool changesHands) {
@@ -351,18 +356,21 @@ bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool c
     bool stored = false;
     const OpenFile* const file = openFile(folder);
     if (!file || readProtection(file->object(), now, stored) != 0) return false;
-    if (isTrusted(now.facts.owner)) return false;
-    const Descriptor above(openat(file->descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    bool isOfTrusted = false;  // nobody else has made it there
-    goUp(above.number(), [&](int folder, const struct stat& place) {
-        if (othersMayWrite(folder, place)) return false;
-        isOfTrusted = isTrusted(place.st_uid);
-        return !isOfTrusted && isNamed && place.st_uid == now.facts.owner;
-    });
-    if (isOfTrusted) return false;
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
     return now.facts.owner != then.facts.owner &&
-           (!mayEnter(now.facts.owner, then) || (changesHands && !mayEnter(then.facts.owner, now)));
+           (!mayUse(now.facts.owner, then) || (changesHands && !mayUse(then.facts.owner, now))) &&
+           othersMayHavePut(*file, isNamed ? now.facts.owner : 0);
+}
+
+bool opensOther(HANDLE folder, SecurityBytes descriptor) {
+    Protection now;
+    bool stored = false;
+    const OpenFile* const file = openFile(folder);
+    if (!file || readProtection(file->object(), now, stored) != 0) return false;
+    const Protection then = meaningOf(takeApart(descriptor), everyPart, now), both = rightsOfBoth(now, then);
+    return now.facts.owner == then.facts.owner &&
+           (((then.facts.mode & ~both.facts.mode) & 0777) != 0 || then.access != both.access) &&
+           othersMayHavePut(*file, now.facts.owner);
 }
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
