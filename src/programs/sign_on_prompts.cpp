@@ -275,7 +275,7 @@ void SignOnPrompts::information(SessionObject& session, const SessionInformation
     line("Owner of the files:", known.owner);
     if (known.fromNode != known.authorizingNode) line("Backups of node:", known.fromNode);
     line("Asks for files of:", known.queryOwner);
-    line("Administers there:", known.authority);
+    if (session.attr.signOnWithUserId) line("Administers there:", known.authority);
     if (!session.attr.lastAccess.isZero()) line("Last time before:", known.lastAccess);
     line("May delete backups:", known.backupDelete);
     line("May delete archives:", known.archiveDelete);

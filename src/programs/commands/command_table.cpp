@@ -87,7 +87,7 @@ constexpr Command table[] = {
      "groups that DOMAIN.VCD names in zar.opt.\n"
      "  zarc backup vapp Shop\n",
      backUpGroups},
-    {"backup group", "PATH... -groupname=NAME", in::selective | in::fileGroups,
+    {"backup group", "PATH... -groupname=NAME", in::selective | in::fileGroups | in::backupGroup,
      "Backs up files that belong together, wherever they lie: they are kept, expire and come back as\n"
      "one. When one of them can't be read, the last whole group stays.\n"
      "  -filelist=FILE         those that the file names, one a line\n"
@@ -215,19 +215,19 @@ constexpr Command table[] = {
      "  -verifyvappext         ... and whether the server has all of their disks\n"
      "  zarc restore vapp Shop -vappname=Shop-then\n",
      restoreGroup, true},
-    {"restore group", "[FOLDER] -groupname=NAME", in::restartRestore | in::fileGroups,
+    {"restore group", "[FOLDER] -groupname=NAME", in::restartRestore | in::fileGroups | in::restoreSpecial,
      "Brings back the files of a group.\n"
      "They go to where they were, or into a folder. 'zarc help backup group' tells what groups are.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -replace=all           without asking about what is there now\n"
      "  zarc restore group -groupname=shop\n",
      restoreFileGroup, true},
-    {"restore nas", "VOLUME [VOLUME]", in::fileServers,
+    {"restore nas", "VOLUME [VOLUME]", in::fileServers | in::restoreSpecial,
      "Lets a file server take an image of a file system back, or put it into another one.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  zarc restore nas /vol/vol0\n",
      restoreFileServer},
-    {"restore groupware", "DATABASE...", in::groupware,
+    {"restore groupware", "DATABASE...", in::groupware | in::restoreSpecial,
      "Brings back databases that 'backup groupware' has saved.\n"
      "  -pitdate=DATE -pittime=TIME   as they were then\n"
      "  zarc restore groupware mail/anna.nsf\n",
@@ -432,7 +432,7 @@ constexpr Command table[] = {
      "for guests in the folders vmkrvvss and vmscan beside zarc.\n"
      "  zarc scan vm web \"db*\"\n",
      scanMachines},
-    {"query group", "[-groupname=NAME]", in::fileGroups,
+    {"query group", "[-groupname=NAME]", in::fileGroups | in::queryGroup,
      "Lists groups of files that were backed up as one ('zarc help backup group').\n"
      "  -showmembers           with the files in them\n"
      "  -inactive              older backups, too\n",
@@ -489,7 +489,7 @@ constexpr Command table[] = {
      "filespace' lists them.\n"
      "  -noprompt              without asking\n",
      deleteFileSpace},
-    {"delete group", "-groupname=NAME", in::fileGroups,
+    {"delete group", "-groupname=NAME", in::fileGroups | in::deleteGroup,
      "Removes all backups of a group of files from the server.\n"
      "  -noprompt              without asking\n",
      deleteFileGroup},

@@ -73,7 +73,9 @@ Rc findGroups(SessionObject& session, const fileSpec_t& leader, ObjState state,
         rc.failed())
         return rc;
     const Rc rc = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
-        if (object.isGroupLeader && !isOpenGroup(object.hl)) groups.push_back(object);
+        const bool isWhole =  // and no part of one, which is called like the file space of its files
+            object.record.objType == ObjType::groupBase || object.record.objType == ObjType::groupDiff;
+        if (object.isGroupLeader && isWhole && !isOpenGroup(object.hl)) groups.push_back(object);
     });
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }

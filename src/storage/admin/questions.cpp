@@ -14,6 +14,7 @@
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/new_nodes.h"
 #include "storage/containers/store_check.h"
+#include "storage/settings/sending_words.h"
 
 namespace zar {
 namespace {
@@ -255,6 +256,10 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
 }
 
 std::uint16_t classes(AdminQuestion& question, const AdminCommand& command) {
+    const auto called = [](const auto& words, std::uint8_t number) {
+        return std::string(number == 0 ? std::string_view()
+                                       : words[std::min<std::size_t>(number, words.size()) - 1]);
+    };
     const PolicySet& policy = question.policy;
     const Pattern pattern(command.operand(0));
     Listing listing(question, {{"Class", 10},
@@ -263,14 +268,18 @@ std::uint16_t classes(AdminQuestion& question, const AdminCommand& command) {
                                {"Deleted", 8, right},
                                {"Extradays", 9, right},
                                {"Onlydays", 8, right},
-                               {"Archivedays", 11, right}});
+                               {"Archivedays", 11, right},
+                               {"Frequency", 9, right},
+                               {"Mode", 8},
+                               {"Serialization", 13}});
     for (const MgmtClass& mgmtClass : policy.classes) {
         if (!pattern.matches(toUtf8(mgmtClass.name))) continue;
         const CopyGroup backup = mgmtClass.backup.value_or(CopyGroup());
         listing.row(toUtf8(mgmtClass.name), yesOr(mgmtClass.name == policy.defaultClassName),
                     shownLimit(backup.versionsExists), shownLimit(backup.versionsDeleted),
                     shownLimit(backup.retainExtra), shownLimit(backup.retainOnly),
-                    shownLimit(mgmtClass.archive.value_or(CopyGroup()).retainVersion));
+                    shownLimit(mgmtClass.archive.value_or(CopyGroup()).retainVersion), backup.frequency,
+                    called(copyModes, backup.copyMode), called(serializations, backup.serialization));
     }
     return listing.end({}, command, "class");
 }

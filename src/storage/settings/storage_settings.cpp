@@ -159,6 +159,16 @@ bool readBackup(const std::vector<std::u16string>& words, PolicySet& policy) {
     return true;
 }
 
+// The class of such a line that no line above has made.
+std::u16string missingClass(std::u16string_view line, const PolicySet& policy) {
+    const std::vector<std::u16string> words = wordsOf(line);
+    if (words.size() < 2) return {};
+    const std::u16string name = capitals(words[0]), mgmtClass = capitals(words[1]);
+    if (name != u"ARCHIVE" && name != u"BACKUP" && name != u"LANFREE") return {};
+    const bool isThere = std::ranges::count(policy.classes, mgmtClass, &MgmtClass::name) != 0;
+    return isThere ? std::u16string() : mgmtClass;
+}
+
 // OPTION name value, FORCEOPTION name value
 bool readOption(std::u16string_view line, const std::vector<std::u16string>& words, bool force,
                 std::vector<ServerOption>& options) {
@@ -275,6 +285,8 @@ Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std:
         problem = formatText(u"line %d can't be understood: %s", file.lineNumber(), *line);
         if (capitals(std::u16string(*line)).starts_with(u"CLAS"))
             problem += u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT";
+        if (const std::u16string missing = missingClass(*line, read.policy); !missing.empty())
+            problem += formatText(u"\nThe line that makes the class %s has to stand above it.", missing);
         return rc::optionInvalid;
     }
     settings = std::move(read);

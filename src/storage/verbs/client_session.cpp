@@ -379,6 +379,8 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.autofsrename = no;
     enhanced.maxNumMP = 999;
     enhanced.hbjRefreshDays = 9999;
+    constexpr std::uint16_t administersAll = 8;
+    if (record_.administrator) enhanced.useridAuths = administersAll;
     if (!line.inProcess()) enhanced.eventVector = wantedEvents();
 }
 
