@@ -25,8 +25,10 @@
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
+#include "platform/volumes/mount_table.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -211,6 +213,17 @@ bool isForOtherSession(Rc rc) {
     return std::ranges::find(theirs, rc) != std::end(theirs);
 }
 
+// Nobody keeps still what is read while it changes.
+void tellOfDatabasesOn(const MountedFileSystem& mount) {
+    const std::vector<MountedFileSystem> mounts = mountsOf("");
+    std::vector<std::string> folders;  // parts of it may be mounted by themselves
+    for (const MountedFileSystem& one : mounts)
+        if (one.device == mount.device) folders.push_back(one.directory);
+    for (const std::string& database : databasesAtWork(folders))
+        if (const auto* const holder = holderOf(database, mounts); holder && holder->device == mount.device)
+            nlPrintf(24606, toUtf16(database));
+}
+
 Rc takeSnapshot(const fileSpec_t& volume, const std::string& device, const clientOptions& options,
                 ImageRequest& request) {
     if (request.dynamic || !request.snapshotVolume.empty()) return {};
@@ -311,8 +324,10 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     request.isRaw = volume.fileSystem().empty();
     // What changed since an older state of it nobody knows.
     const bool isOlder = !request.snapshotVolume.empty() && !request.isLent;
-    if (const auto mount = volume.mount(); mount && !isOlder)
+    if (const auto mount = volume.mount(); mount && !isOlder) {
         request.folder = mount->directory.empty() ? "/" : mount->directory;
+        if (request.dynamic && !mount->readOnly) tellOfDatabasesOn(*mount);
+    }
     request.moment.taken = ServerClock(*ctx.session).toTheirClock(dateGetCurrent());
     if (const Rc rc = cuQryNumber(*ctx.session, request.moment.firstLater); rc.failed()) return rc;
     pbFileBind(*ctx.session->policy->rules(),

@@ -205,6 +205,8 @@ Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionOb
         if (const auto* const open = part.extras.find<OpenDatabases>())
             spec.extras.get<OpenDatabases>() = *open;
         if (!isAllowed) {
+            if (!its.unwantedOf.empty())
+                own.unwantedOf += (own.unwantedOf.empty() ? u"" : u"\n") + its.unwantedOf;
             tellMissing(part, its.provider);
             continue;
         }
@@ -256,7 +258,10 @@ bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& sessi
     }
     own.provider = choice.provider;
     own.mustHave = choice.isWish;
-    if (own.provider == SnapshotProvider::none) return false;
+    if (own.provider == SnapshotProvider::none) {
+        own.unwantedOf = readPlaces(spec);
+        return false;
+    }
     if (own.provider != filerProvider)
         spec.extras.get<OpenDatabases>().without(unreadPaths(obeysExcludes(spec)));
 

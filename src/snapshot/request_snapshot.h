@@ -83,7 +83,8 @@ struct SnapshotRequest {
     std::shared_ptr<const ComponentVersion> component = {};  // whose backup it is
     std::shared_ptr<std::vector<std::u16string>> madeVersionsOf = {};  // gets the sets of those that stay
     bool isLent = false;                                               // another machine reads it
-    bool mustHave = false;  // somebody asked for it; else the request can do without
+    bool mustHave = false;      // somebody asked for it; else the request can do without
+    std::u16string unwantedOf;  // places that are read as they are, for somebody has turned snapshots off
 
     // A request that can only run over the differences of a filer's snapshots, and why it can't.
     bool snapDiffNotPossible = false;

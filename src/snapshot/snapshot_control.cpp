@@ -7,10 +7,12 @@
 #include "backup/groups/component_files.h"
 #include "backup/request_preparation.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/directory_scan.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
@@ -220,12 +222,13 @@ std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16
     std::vector<Place> read;
     for (std::string& path : linuxPathsOf(places))
         read.push_back({std::move(path), StrTok(places, u"\n")->ends_with(ofFolderAlone)});
-    if (std::ranges::none_of(read, &Place::isAlone)) read.clear();
-    if (!obeysExcludes && read.empty()) return nullptr;
+    const bool areSomeAlone = std::ranges::any_of(read, &Place::isAlone);
+    if (!obeysExcludes && !areSomeAlone) return nullptr;
 
     BindRules rules;
     if (obeysExcludes) rules.statements = statementsOf(*optGetCurrentOptions());
-    return [obeysExcludes, rules = std::move(rules), read = std::move(read)](const std::string& path) {
+    return [obeysExcludes, areSomeAlone, rules = std::move(rules),
+            read = std::move(read)](const std::string& path) {
         std::error_code error;
         const bool isFolder = std::filesystem::is_directory(path, error);
         const auto isReached = [&](const Place& place) {
@@ -233,9 +236,13 @@ std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16
             return isBelow(path, place.path) &&
                    (!place.isAlone || (!isFolder && path.rfind('/') == place.path.size()));
         };
-        if (!read.empty() && std::ranges::none_of(read, isReached)) return true;
+        if (areSomeAlone && std::ranges::none_of(read, isReached)) return true;
         if (!obeysExcludes) return false;
         const std::u16string name = pathMap().toWindows(path);
+        // What was saved as a whole within the last day, unless somebody names it.
+        ExcludeCache* const saved = read.empty() ? nullptr : current<ExcludeCache>();
+        const auto isNamed = [&](const Place& place) { return isBelow(place.path, path); };
+        if (saved && std::ranges::none_of(read, isNamed) && saved->contains(name)) return true;
         const auto statement = isFolder ? pbStatementExcludingDir(rules, name)
                                         : pbStatementExcluding(rules, name, OperationKind::backup);
         return statement.has_value();

@@ -79,7 +79,10 @@ Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
     if (const Rc rc = baHandleSnapshot(ctx, spec); rc.failed()) return rc;
     const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (hadSnapshot && !own.run) readLive(spec, *ctx.session);  // it could not be taken
-    return own.around ? own.around->begin(ctx) : Rc();
+    if (own.around)
+        if (const Rc rc = own.around->begin(ctx); rc.failed()) return rc;
+    tellOfUnkeptDatabases(spec);
+    return {};
 }
 
 // The snapshot is all that is wanted of a backup that stays here. Components have documents for the server.

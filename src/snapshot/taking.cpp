@@ -15,6 +15,8 @@
 #include "object/file_names.h"
 #include "options/table/option_processing.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/sqlite_writer.h"
+#include "platform/text/text.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
@@ -309,6 +311,17 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
         warn(ctx, nlMsgTextW(1377, readName(spec, *own)));
     *own = {};
     return {};
+}
+
+void tellOfUnkeptDatabases(const baSpec& spec) {
+    const std::u16string& places = spec.extras.find<SnapshotRequest>()->unwantedOf;
+    if (places.empty()) return;
+    const std::vector<std::string> databases = databasesAtWork(linuxPathsOf(places));
+    if (databases.empty()) return;
+    using enum RequestType;
+    const auto isLeftOut = unreadPaths(isOneOf(spec.opType, incremental, incrByDate, selective), places);
+    for (const std::string& database : databases)
+        if (!isLeftOut || !isLeftOut(database)) nlPrintf(24606, toUtf16(database));
 }
 
 Rc CleanUpSnapshot(const SnapshotRequest& own, bool failed) {

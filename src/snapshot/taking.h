@@ -11,6 +11,10 @@ namespace zar {
 // On the producer's thread, before the walk. rc::snapshotLost when the run's snapshot failed earlier.
 Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec);
 
+// Who has turned snapshots off hears of databases that are read while they change. Before the walk, once what
+// people's own commands stop has stopped.
+void tellOfUnkeptDatabases(const baSpec& spec);
+
 // When the request's transactions are done; also tells when the snapshot died meanwhile.
 Rc CleanUpSnapshot(const SnapshotRequest& own, bool failed);
 
