@@ -13,6 +13,7 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/files_back.h"
+#include "platform/files/object_ref.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
@@ -63,8 +64,10 @@ public:
         if (isThere() && text == text_ && isAsWanted) return 0;
         // Nothing for the group until it is the right one. Everybody needs `passwd` all the time.
         if (const DWORD error = replaceFile(path_, text, mode & 0707)) return error;
-        const bool isGiven = geteuid() != 0 || chown(path_.c_str(), 0, group) == 0;
-        return isGiven && chmod(path_.c_str(), mode) == 0 ? 0 : errorFromErrno(errno);
+        const Descriptor written(::open(path_.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        const ObjectRef file(written.number(), true);
+        const bool isGiven = written.open() && (geteuid() != 0 || file.setOwner(0, group) == 0);
+        return isGiven && file.setMode(mode) == 0 ? 0 : errorFromErrno(errno);
     }
 
     std::vector<Line> lines;

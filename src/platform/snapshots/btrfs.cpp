@@ -272,10 +272,11 @@ DWORD BtrfsMaker::remove(const SnapshotPiece& piece) {
     if (openIn(top, piece.copy + spareEnd).open())
         if (const DWORD error = endRevert(top, revertedWith(top, piece))) return error;
     if (const DWORD error = removeSubvolume(target, piece.copy.substr(slash + 1))) return error;
+    if (!snapshotsIn(target.path()).empty()) return 0;
     const std::string path = top.path() + "/";
-    if (!snapshotsIn(path + folder).empty()) return 0;
+    const Descriptor held = openOwnFolder(path + store);
     std::error_code error;  // the last one takes the set's folder with it
-    std::filesystem::remove_all(path + folder, error);
+    if (held.open()) std::filesystem::remove_all(held.path() + folder.substr(store.size()), error);
     changeQuietly(path, [&] { return unlinkat(top.number(), store.c_str(), AT_REMOVEDIR) == 0; });
     return 0;
 }

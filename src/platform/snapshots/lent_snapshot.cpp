@@ -13,6 +13,7 @@
 
 #include "platform/current.h"
 #include "platform/errors.h"
+#include "platform/files/object_ref.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/people.h"
@@ -162,11 +163,13 @@ DWORD LentSnapshot::Contents::build(const std::string& spot) const {
         std::filesystem::create_directories(spot + top, error);
         if (error) return errorFromErrno(error.value());
         for (const Above& one : above) {
-            const std::string directory = spot + one.directory;
             const timespec times[] = {{0, UTIME_OMIT}, {one.seconds, one.nanoseconds}};
-            if (!staysInside(one.directory) || chown(directory.c_str(), one.owner, one.group) != 0 ||
-                chmod(directory.c_str(), one.mode & 07777u) != 0 ||
-                utimensat(AT_FDCWD, directory.c_str(), times, 0) != 0)
+            if (!staysInside(one.directory)) return ERROR_INVALID_PARAMETER;
+            const std::string directory = spot + one.directory;
+            const Descriptor held(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            const ObjectRef folder(held.number(), true);
+            if (!held.open() || folder.setOwner(one.owner, one.group) != 0 ||
+                folder.setMode(one.mode & 07777u) != 0 || folder.setTimes(times) != 0)
                 return ERROR_INVALID_PARAMETER;
         }
     }

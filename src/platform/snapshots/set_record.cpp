@@ -146,7 +146,6 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
 
 DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
                        const std::function<void(const std::vector<SetRecord>&)>& complete) {
-    const std::string folder = this->folder(record.id);
     Descriptor others;
     int failed = ENOENT;
     // Whoever removes the last set takes the directory with it, at any moment before this one is there.
@@ -159,10 +158,10 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
         if (error) return errorFromErrno(error.value());
         others = lockDirectory(directory_);
         if (others.open() && complete) complete(all());
-        failed = others.open() && mkdir(folder.c_str(), 0700) == 0 ? 0 : errno;
+        failed = others.open() && mkdirat(others.number(), record.id.c_str(), 0700) == 0 ? 0 : errno;
     }
     if (failed) return errorFromErrno(failed);
-    lock = Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    lock = Descriptor(openat(others.number(), record.id.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!lock.open()) return errorFromErrno(errno);
     while (flock(lock.number(), LOCK_EX) != 0)  // somebody may just look whether it has an owner
         if (errno != EINTR) return errorFromErrno(errno);
@@ -170,7 +169,9 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
 }
 
 DWORD RecordStore::write(const SetRecord& record) {
-    const std::string file = folder(record.id) + recordName, text = record.text();
+    const Descriptor store = openStore(directory_);
+    if (!store.open()) return errorFromErrno(errno);
+    const std::string file = store.path() + '/' + record.id + recordName, text = record.text();
     if (record.mustSurvive()) return replaceFile(file, text, 0600);
     const Descriptor written(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     DWORD count = 0;
@@ -238,19 +239,19 @@ DWORD noteOnDisk(const std::string& disk, const SetRecord& record) {
     const std::string directory = storeOn(disk);
     Descriptor owner;  // not kept: the disk can be unmounted while the set's process works
     SetRecord own = record;
-    const RecordStore store(directory);
-    DWORD error = RecordStore(directory).add(own, owner);
-    if (!error) error = replaceFile(store.folder(record.id) + std::string(placeName), disk, 0600);
-    if (error) return error;
+    if (const DWORD error = RecordStore(directory).add(own, owner)) return error;
     // Others may not find their files here that were readable where they stood.
     const Descriptor folder = openOwnFolder(directory);
-    return folder.open() && fchmod(folder.number(), 0700) == 0 ? 0 : errorFromErrno(errno);
+    if (!folder.open() || fchmod(folder.number(), 0700) != 0) return errorFromErrno(errno);
+    return replaceFile(folder.path() + '/' + record.id + std::string(placeName), disk, 0600);
 }
 
 DWORD forgetOnDisk(const std::string& disk, std::string_view id) {
     const std::string directory = storeOn(disk);
+    const Descriptor folder = openOwnFolder(directory);
+    if (!folder.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
     std::error_code error;
-    std::filesystem::remove_all(RecordStore(directory).folder(id), error);
+    std::filesystem::remove_all(folder.path() + '/' + std::string(id), error);
     if (error) return errorFromErrno(error.value());
     changeQuietly(disk, [&] { return rmdir(directory.c_str()) == 0; });  // others may have sets there
     return 0;
