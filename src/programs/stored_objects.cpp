@@ -1,7 +1,6 @@
 #include "programs/stored_objects.h"
 
 #include <algorithm>
-#include <array>
 #include <ranges>
 #include <set>
 #include <unordered_map>
@@ -25,6 +24,7 @@
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "verbs/deleted_names.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/object_sets.h"
 #include "verbs/tables_of_contents.h"
@@ -195,9 +195,11 @@ std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFil
         if ((isOfHere && psFileExists(name)) || wasMeantAsName(name)) return true;
         if (parseRestOperand(name, server, spec).failed()) return false;
         if (question.set) return storedAs(session, spec, question) != Stored::nothing;
-        return std::ranges::any_of(std::array{Repository::backup, Repository::archive}, [&](Repository one) {
+        const auto isStoredIn = [&](Repository one) {
             return storedAs(session, spec, {.repository = one, .node = question.node}) != Stored::nothing;
-        });
+        };
+        return isStoredIn(Repository::backup) || isStoredIn(Repository::archive) ||
+               wasDeletedAsName(session, spec, question.node);
     });
     fileSpec_t spec, pattern;
     const std::size_t end = exact.find_last_not_of(u'\\') + 1;

@@ -104,19 +104,24 @@ bool leavesOutSubfolders() {
     return !typedSubfolders().value_or(true);
 }
 
+bool isDeletion(RestoreFunc func) {
+    return func == RestoreFunc::deleteBackup || func == RestoreFunc::deleteArchive ||
+           func == RestoreFunc::expire;
+}
+
 void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOptions& options,
                  Selection::Contents contents, Selection::Contents ofPattern) {
     const fileSpec_t& source = request.srcFileSpec;
     const bool isFolder = path.ends_with(u'\\');
     const bool fits = !isFolder && isPattern(source);
-    Selection::Words words{
-        .named = source,
-        .contents = isFolder ? contents
-                    : fits   ? ofPattern
-                             : Selection::Contents::none,
-        .inSubfolders = fits && wantedSubfolders().value_or(false),  // a name is this alone
-        .isFolder = isFolder,
-        .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
+    const std::optional<bool> below = isDeletion(request.func) ? subfoldersToDelete() : wantedSubfolders();
+    Selection::Words words{.named = source,
+                           .contents = isFolder ? contents
+                                       : fits   ? ofPattern
+                                                : Selection::Contents::none,
+                           .inSubfolders = fits && below.value_or(false),  // a name is this alone
+                           .isFolder = isFolder,
+                           .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
     if (isFolder) words.named.ll = {};
     if (fits && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
     request.subdir = words.contents != Selection::Contents::none;

@@ -46,6 +46,8 @@ Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>
              const std::string& typedSet = {});
 void refuseUnknownPlace(Console& console, const std::string& typed);
 
+bool isDeletion(RestoreFunc func);  // of backups and archives by their names
+
 // "-subdir=no": of a folder only what lies directly in it.
 bool leavesOutSubfolders();
 // What the name `path` means, which the request's source was made of: one that ends in "\\" is a folder with

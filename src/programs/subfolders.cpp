@@ -16,12 +16,14 @@ std::optional<bool> typedSubfolders() {
     return isTyped ? std::optional(options->subdir) : std::nullopt;
 }
 
-std::optional<bool> wantedSubfolders(const clientOptions& options) {
-    return saidBy(options) != 0 ? std::optional(options.subdir) : std::nullopt;
+std::optional<bool> wantedSubfolders() {
+    const Options options = optGetCurrentOptions();
+    return saidBy(*options) != 0 ? std::optional(options->subdir) : std::nullopt;
 }
 
-std::optional<bool> wantedSubfolders() {
-    return wantedSubfolders(*optGetCurrentOptions());
+std::optional<bool> subfoldersToDelete() {
+    const std::optional<bool> wanted = wantedSubfolders();
+    return wanted.value_or(false) ? typedSubfolders() : wanted;
 }
 
 void wantSubfolders(clientOptions& options, std::optional<bool> wanted) {

@@ -11,6 +11,7 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/threads/threads.h"
+#include "storage/catalogue/deleted_names.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/containers/retelling.h"
 #include "storage/containers/store_repair.h"
@@ -254,6 +255,7 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     if (rc.ok()) rc = removeOldArchives(store, policy);
     if (rc.ok()) removeOldSets(store, time);
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
+    if (rc.ok()) rc = DeletedNames(catalogue->sql()).forgetOld(time.now());
     if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
     if (rc.ok())
         rc = catalogue->sql().run("DELETE FROM confirmed WHERE version NOT IN (SELECT id FROM versions)");

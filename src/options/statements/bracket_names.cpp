@@ -9,6 +9,7 @@
 #include "options/table/option_text.h"
 #include "platform/files/files.h"
 #include "platform/names/meant_names.h"
+#include "platform/text/letters.h"
 #include "system/paths/directory_listing.h"
 
 namespace zar {
@@ -52,6 +53,36 @@ std::u16string nameIn(std::u16string_view pattern) {
     return level > end ? std::u16string() : mxUnquoteBrackets(pattern.substr(0, level));
 }
 
+// "notes[1].txt", "Music [FLAC]" and "[2025] taxes" are names, wherever they lie: a class of one letter needs
+// no brackets, none has a letter twice, and none stands by itself like a word.
+bool isWord(std::u16string_view before, std::u16string_view inside, std::u16string_view behind) {
+    if (inside.size() < 2) return !inside.empty() && (inside[0] > 0x7F || isAsciiLetterOrDigit(inside[0]));
+    bool hasRange = false;
+    for (std::size_t at = 0; at < inside.size(); ++at) {
+        if (inside[at] != u'-' && inside.find(inside[at], at + 1) != inside.npos) return true;
+        hasRange |= at > 0 && at + 1 < inside.size() && inside[at] == u'-' && inside[at - 1] < inside[at + 1];
+    }
+    const bool begins = before.find_last_of(u" /\\") + 1 == before.size();
+    const bool ends = behind.find_first_of(u" ./\\") == 0 || behind.empty();
+    return !hasRange && begins && ends && (before.ends_with(u' ') || behind.starts_with(u' '));
+}
+
+std::u16string quoteWords(std::u16string_view typed) {
+    std::u16string text;
+    for (std::size_t at = 0; at < typed.size();) {
+        const std::size_t begin = typed.find(u'[', at);
+        const std::size_t end = begin == typed.npos ? begin : typed.find(u']', begin + 2);
+        if (end == typed.npos) return text.append(typed.substr(at));
+        const std::u16string_view all = typed.substr(begin, end + 1 - begin);
+        text += typed.substr(at, begin - at);
+        text += isWord(typed.substr(0, begin), all.substr(1, all.size() - 2), typed.substr(end + 1))
+                    ? mxQuoteBrackets(all)
+                    : all;
+        at = end + 1;
+    }
+    return text;
+}
+
 }  // namespace
 
 bool mxTakeStoredNames(ieListAnchor& statements,
@@ -75,8 +106,9 @@ bool mxTakeStoredNames(ieListAnchor& statements,
     return true;
 }
 
-BracketReading mxReadBrackets(std::u16string_view typed) {
-    BracketReading reading{std::u16string(typed)};
+BracketReading mxReadBrackets(std::u16string_view written) {
+    BracketReading reading{quoteWords(written)};
+    const std::u16string typed = reading.pattern;
     const bool isLinux = optIsLinuxPath(typed);
     const bool isPath = isLinux || (typed.size() > 3 && typed.substr(1).starts_with(u":\\"));
     if (!isPath || typed.find(u'[') == typed.npos) return reading;
@@ -85,7 +117,7 @@ BracketReading mxReadBrackets(std::u16string_view typed) {
     std::u16string folder;  // as far as each level is one name
     for (std::size_t at = 0; at < typed.size();) {
         const std::size_t end = std::min(typed.find(separator, at + 1), typed.size());
-        const std::u16string_view level = typed.substr(at, end - at);
+        const std::u16string_view level = std::u16string_view(typed).substr(at, end - at);
         const std::u16string_view name = level.substr(level.starts_with(separator));
         at = end;
         const bool hasBracket = mxQuoteBrackets(name) != name;
@@ -95,9 +127,8 @@ BracketReading mxReadBrackets(std::u16string_view typed) {
             reading.pattern += isOfNames ? mxQuoteBrackets(level) : level;
         } else if (hasBracket) {
             const std::u16string path = optTypedPath(folder + std::u16string(level));
-            const bool isName = isHere(path);
-            if (isName) noteMeantName(path);
-            if (isName || wasMeantAsName(path)) {
+            if (isHere(path) || wasMeantAsName(path)) {
+                noteMeantName(path);  // anew: as long as the line is there it keeps its meaning
                 reading.pattern += mxQuoteBrackets(level);
                 folder += level;
                 continue;

@@ -41,9 +41,9 @@
 namespace zar {
 namespace {
 
-// Files here, as far as they can be counted before.
+// Files here that an archive removes, as far as they can be counted before.
 std::uint64_t filesBelow(const CommandLine& line) {
-    const std::optional<bool> wanted = wantedSubfolders();
+    const std::optional<bool> wanted = subfoldersToDelete();
     const bool isCut = !wanted.value_or(true);
     std::uint64_t count = 0;
     const auto add = [&](const std::u16string& path, bool isFile) {

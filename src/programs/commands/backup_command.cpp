@@ -94,19 +94,13 @@
 namespace zar {
 namespace {
 
-// SUBDIR concerns what was typed: of a domain everything is wanted.
-bool wantsSubfolders(const clientOptions& options, bool typed, bool folder) {
-    const std::optional<bool> wanted = wantedSubfolders(options);
-    return wanted && typed ? *wanted : folder;
-}
-
 // "C:\\docs\\*" is what "C:\\docs\\" is.
 bool isAllOfFolder(std::u16string_view path) {
     return path.ends_with(u"\\*");
 }
 
 // "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
-Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& request) {
+Rc requestFor(std::u16string operand, std::optional<bool> subfolders, RequestType type, baSpec& request) {
     const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
     bool folder = operand.ends_with(u'\\') || isAllOfFolder(operand);
     if (!hasPattern) {
@@ -122,8 +116,7 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
     // An archive may take the place of files: of a name that of this one alone, whatever SUBDIR says.
     const bool isAlone = type == RequestType::archive && !hasPattern && !folder;
-    request =
-        requestOf(std::move(spec), type, !isAlone && wantsSubfolders(*optGetCurrentOptions(), typed, folder));
+    request = requestOf(std::move(spec), type, !isAlone && subfolders.value_or(folder));
     return {};
 }
 
@@ -173,8 +166,7 @@ bool hasFolderPattern(const std::u16string& path) {
 // A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
 // all that is in them.
 std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16string>& typed,
-                                    const IsThere& isThere) {
-    const std::optional<bool> wanted = wantedSubfolders();
+                                    std::optional<bool> wanted, const IsThere& isThere) {
     const Subdirectories below = wanted.value_or(false) ? Subdirectories::yes : Subdirectories::no;
     std::vector<std::u16string> meant, all;
     for (const std::u16string& each : typed) {
@@ -776,8 +768,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     const IsThere isName = [&](const std::u16string& path) {
         return psFileExists(path) || wasMeantAsName(path) || (deletes && wasEverStored(*session, path));
     };
+    const std::optional<bool> subfolders = deletes ? subfoldersToDelete() : wantedSubfolders();
     std::vector<std::u16string> operands =
-        isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line), isName);
+        isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line), subfolders, isName);
     // Of a domain all is wanted, also behind a link that was never a folder in the backups.
     if (line.operands.empty())
         for (std::u16string& operand : operands)
@@ -878,7 +871,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     for (const std::u16string& operand : operands) {
         baSpec request;
         const bool isLink = std::ranges::find(followed.paths, operand) != followed.paths.end();
-        Rc rc = requestFor(isLink ? operand + u'\\' : operand, !line.operands.empty(), command.type, request);
+        // Of a domain everything is wanted.
+        Rc rc = requestFor(isLink ? operand + u'\\' : operand,
+                           line.operands.empty() ? std::nullopt : subfolders, command.type, request);
         request.noBaseDir |= isLink;
         request.extras.get<OfOperand>().path = operand;
         std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();

@@ -434,10 +434,7 @@ private:
 
     // Deletions take folders by a pattern only for who says so.
     bool takesFoldersByPattern() const {
-        const bool isDeletion = command_.func == RestoreFunc::deleteBackup ||
-                                command_.func == RestoreFunc::deleteArchive ||
-                                command_.func == RestoreFunc::expire;
-        return !isDeletion || wantedSubfolders().value_or(false);
+        return !isDeletion(command_.func) || subfoldersToDelete().value_or(false);
     }
 
     std::shared_ptr<restoreSpec> newRequest(const fileSpec_t& spec, const std::optional<fileSpec_t>& target,

@@ -44,7 +44,7 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
         names += " " + typed;
         hasPattern |= typed.find_first_of("*?") != typed.npos;
     }
-    if (hasPattern && what != ofImages && wantedSubfolders().value_or(false))
+    if (hasPattern && what != ofImages && subfoldersToDelete().value_or(false))
         names += " here and in all subfolders, of folders all that is in them,";
     if (line.options.has(u"FILELIST"))
         names += (names.empty() ? "" : " and") + std::string(" what the list ") +

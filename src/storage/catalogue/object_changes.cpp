@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "localdb/codes.h"
+#include "storage/catalogue/deleted_names.h"
 #include "storage/catalogue/left_folders.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/codes.h"
@@ -676,6 +677,7 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     if (asked.failed()) return asked;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
     if (const Rc rc = restores_.keepName(sql_, fileSpace, id); rc.failed()) return rc;
+    if (const Rc rc = DeletedNames(sql_).note(id, now_); rc.failed()) return rc;
     if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();
     // Without their active one the others are those of a deleted object. The client may be about to name some

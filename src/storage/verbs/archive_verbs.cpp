@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "storage/catalogue/deleted_names.h"
 #include "storage/catalogue/long_texts.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
@@ -237,7 +238,9 @@ std::uint16_t archDel(ChangeRun& run, const verb::ArchDel& verb) {
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
     if (archive.held) return abortReason::held;
     run.objects.tellRemovals();
-    return abortReason::of(run.objects.removeArchived(verb.versId));
+    Rc rc = DeletedNames(run.catalogue.sql()).note(verb.versId, secondsNow());
+    if (rc.ok()) rc = run.objects.removeArchived(verb.versId);
+    return abortReason::of(rc);
 }
 
 std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {

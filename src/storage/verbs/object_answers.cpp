@@ -9,6 +9,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "storage/catalogue/deleted_names.h"
 #include "storage/catalogue/long_texts.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
@@ -19,6 +20,7 @@
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/retrieval.h"
 #include "storage/verbs/verb_families.h"
+#include "verbs/deleted_names.h"
 #include "verbs/network_attributes.h"
 #include "verbs/run_history.h"
 #include "wire/all_verbs.h"
@@ -348,6 +350,19 @@ Rc answerRuns(ClientSession& session, ObjectCatalogue& catalogue, const verb::PI
     return session.endQuestion(runs.empty() ? abortReason::noMatch : 0);
 }
 
+Rc answerDeletedNames(ClientSession& session, ObjectCatalogue& catalogue, std::uint32_t fileSpace) {
+    std::vector<std::int64_t> marks;
+    if (const Rc rc = DeletedNames(catalogue.sql()).list(fileSpace, marks); rc.failed())
+        return session.endQuestion(abortReason::of(rc));
+    for (const std::int64_t mark : marks) {
+        verb::PITReconQryRespEnh answer;
+        answer.action = reconcileAction::deletedNames;
+        answer.objId = static_cast<std::uint64_t>(mark);
+        if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+    }
+    return session.endQuestion(marks.empty() ? abortReason::noMatch : 0);
+}
+
 Rc reconciliationQuery(ClientSession& session, const verb::PITReconQry& question) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
@@ -357,6 +372,8 @@ Rc reconciliationQuery(ClientSession& session, const verb::PITReconQry& question
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc.ok() && question.action == reconcileAction::runs) return answerRuns(session, *catalogue, question);
+    if (rc.ok() && question.action == reconcileAction::deletedNames)
+        return answerDeletedNames(session, *catalogue, question.fsID);
     if (rc == rc::notFound ||
         (question.action != reconcileAction::remove && question.action != reconcileAction::restore))
         return session.endQuestion(abortReason::noMatch);
