@@ -41,13 +41,16 @@ CommandLine::Setting splitOption(std::string_view argument) {
     return {std::string(argument.substr(0, equals)), std::string(argument.substr(equals + 1))};
 }
 
-// What was typed is one value, also with blanks in it; a file of options would have quotes there.
+// What was typed is one value, also with blanks in it; a file of options would have quotes there. One that has
+// both kinds of them is read as it stands.
 std::u16string inQuotes(const std::u16string& value) {
     constexpr std::u16string_view quotes = u"\"'";
     const bool isQuoted =
         value.size() > 1 && quotes.find(value.front()) != quotes.npos && value.back() == value.front();
-    if (isQuoted || value.find_first_of(u" \"'") == value.npos) return value;
-    const char16_t quote = value.find(u'"') == value.npos ? u'"' : u'\'';
+    const bool hasDouble = value.find(u'"') != value.npos, hasSingle = value.find(u'\'') != value.npos;
+    if (isQuoted || (hasDouble && hasSingle) || (!hasDouble && !hasSingle && value.find(u' ') == value.npos))
+        return value;
+    const char16_t quote = hasDouble ? u'\'' : u'"';
     return quote + value + quote;
 }
 

@@ -85,10 +85,17 @@ Rc readKeyword(OptionValue& value) {
     return rc::success;
 }
 
+// What was typed is one value. With both kinds of quotes in it, it stands in neither.
+bool isTypedWithQuotes(const OptionValue& value) {
+    return value.source == optionSource::application && value.text.find(u'"') != npos &&
+           value.text.find(u'\'') != npos && optUnquoted(value.text) == value.text;
+}
+
 Rc readText(OptionValue& value) {
     const OptionReading& reading = value.row.reading;
     std::u16string text;
-    if (reading.form == OptionForm::plainText || reading.form == OptionForm::slashText) {
+    if (isTypedWithQuotes(value) || reading.form == OptionForm::plainText ||
+        reading.form == OptionForm::slashText) {
         text = value.text;
         if (reading.form == OptionForm::slashText && !text.starts_with(u'/')) return rc::optionInvalid;
     } else if (const Rc rc = reading.path ? optReadPath(value.text, text) : optReadWord(value.text, text);

@@ -13,6 +13,7 @@
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
+#include "base/text/format.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
@@ -23,6 +24,7 @@
 #include "platform/files/links.h"
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/service_output.h"
 #include "platform/text/digits.h"
 #include "platform/text/text.h"
 #include "programs/known_stores.h"
@@ -94,16 +96,24 @@ private:
 // All of its log: 'journalctl -u zarserver' shows it also when the disk fails that the log lies on.
 class SaysAloud final : public LogListener {
 public:
-    explicit SaysAloud(LogListener& administrators) : administrators_(administrators) {}
+    SaysAloud(ServiceOutput& output, LogListener& administrators, std::string log)
+        : output_(output), administrators_(administrators), log_(std::move(log)) {}
     void wrote(std::string_view text) override {
         while (text.ends_with('\n')) text.remove_suffix(1);
-        std::printf("%s\n", std::string(text).c_str());
-        std::fflush(stdout);
+        std::string line = std::string(text) + '\n';
+        if (missed_ != 0)
+            line.insert(
+                0, formatNarrow("Nobody has read this for a while: what is missing here (%u) stands in %s.\n",
+                                missed_, log_));
+        missed_ = output_.write(line) ? 0 : missed_ + 1;
         administrators_.wrote(text);
     }
 
 private:
+    ServiceOutput& output_;
     LogListener& administrators_;
+    const std::string log_;
+    unsigned missed_ = 0;  // lines
 };
 
 // Its own, where the owner has given none.
@@ -223,8 +233,10 @@ int serve(const ServerCommand& command) {
         for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::readableText(folder),
                                         KnownStores::ownDiskText(folder)})
             if (!text.empty()) std::printf("%s\n", text.c_str());
+    ServiceOutput output;
     Engine engine;
     EngineSettings settings;
+    settings.outputs.fill([&](std::u16string_view text) { (void)output.write(toUtf8(text)); });
     const std::string own = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
     settings.home = own;
     settings.firstOptions = firstOptions;
@@ -269,7 +281,7 @@ int serve(const ServerCommand& command) {
     pkCondBlock wished;  // that it ends
     StorageServer server(directory, std::move(storage));
     server.onHalt([&] { wished.post(); });
-    SaysAloud saysAloud(server.messages());
+    SaysAloud saysAloud(output, server.messages(), own + "/zarerror.log");
     const Present<LogListener> followed(saysAloud);
     if (Rc rc = server.open(); rc.failed())
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)

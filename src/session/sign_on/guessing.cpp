@@ -42,19 +42,21 @@ public:
     }
 
 private:
+    // Of each node once a minute. Who tries many names fills no log.
     void tell(const Guesser& who, Time now) {
         constexpr std::chrono::minutes seldom(1);
+        constexpr std::size_t most = 20;
         ++wrong_;
-        if (told_ != Time() && now < told_ + seldom) return;
+        std::erase_if(told_, [&](const auto& entry) { return entry.second + seldom <= now; });
+        if (told_.size() == most || !told_.emplace(who.name, now).second) return;
         (void)errorLogWrite(formatText(u"A wrong password for '%s' came from %s; %d wrong ones so far.\n",
                                        who.name, who.address.empty() ? u"this machine" : who.address,
                                        wrong_));
-        told_ = now;
     }
 
     std::mutex mutex_;
     std::map<std::string, Time> next_;  // of the lanes that wait
-    Time told_;
+    std::map<std::u16string, Time> told_;
     std::uint64_t wrong_ = 0;
 };
 

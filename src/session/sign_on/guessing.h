@@ -18,7 +18,7 @@ struct Guesser {
 };
 
 // `isRight` is asked when the turn has come, and never when the thread has to end before. The error log
-// tells of wrong ones, once a minute.
+// tells of wrong ones, for each name once a minute.
 bool judgePassword(const Guesser& who, const std::function<bool()>& isRight);
 
 // Somebody with IPv6 has as many addresses as he likes, all with the same first half: they count as one.

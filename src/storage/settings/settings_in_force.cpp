@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <utility>
 
 #include "base/codes.h"
@@ -39,7 +40,7 @@ std::string shown(std::uint16_t number) {
 // The words of a line in capitals, as far as they tell what it sets.
 struct Line {
     explicit Line(std::string_view text) {
-        for (std::string* const word : {&name, &of}) {
+        for (std::string* const word : {&name, &of, &to}) {
             text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
             *word = asciiUpper(text.substr(0, text.find_first_of(" \t\r\n")));
             text.remove_prefix(word->size());
@@ -48,8 +49,20 @@ struct Line {
     bool isAbout(const std::string& mgmtClass) const {
         return (name == "CLASS" || name == "ARCHIVE" || name == "BACKUP") && of == mgmtClass;
     }
-    std::string name, of;
+    bool gives(const ProxyRight& right) const {
+        return name == "PROXY" && toUtf16(of) == right.agent && toUtf16(to) == right.target;
+    }
+    std::string name, of, to;
 };
+
+bool hasLineFor(std::string_view content, const ProxyRight& right) {
+    while (!content.empty()) {
+        const std::size_t end = std::min(content.find('\n'), content.size() - 1) + 1;
+        if (Line(content.substr(0, end)).gives(right)) return true;
+        content.remove_prefix(end);
+    }
+    return false;
+}
 
 std::string linesOf(const MgmtClass& mgmtClass, bool isDefault) {
     const CopyGroup& backup = *mgmtClass.backup;
@@ -178,15 +191,18 @@ bool SettingsInForce::lookAtProxies() {
     const std::lock_guard lock(fileMutex_);
     std::string content, before;
     if (file_.empty() || read(file_, content).failed() || content == proxiesOf_) return false;
-    while (content != before) {
+    do {
         before = content;
         if (psThreadDelay(betweenSteps).failed() || read(file_, content).failed()) return false;
-    }
+    } while (content != before);
     proxiesOf_ = content;
     StorageSettings written;
     std::u16string problem;  // is told when the rest is taken up
-    if (content.empty() || readStorageSettings(file_, written, problem).failed()) return false;
     auto changed = std::make_shared<StorageSettings>(*current());
+    // A mistake in another line, or a file that is gone, gives no new right, and keeps none that has no line.
+    if (readStorageSettings(file_, written, problem).failed())
+        std::ranges::copy_if(changed->proxies, std::back_inserter(written.proxies),
+                             [&](const ProxyRight& right) { return hasLineFor(content, right); });
     if (changed->proxies == written.proxies || !changed->agentOf.empty()) return false;
     changed->proxies = std::move(written.proxies);
     CataloguePool::Lease catalogue;
@@ -210,7 +226,8 @@ Rc SettingsInForce::takeUp() {
     // Its disk is away, or was full when somebody changed it: no reason to delete by other rules.
     if (known_.empty()) {
         (void)errorLogWrite(formatNarrow(
-            "%s is missing or empty. The settings stay as they are until the server starts anew.\n",
+            "%s is missing or empty. Rights by PROXY have ended; all else stays as it is until the server "
+            "starts anew.\n",
             typedPathOf(file_)));
         return rc::optionInvalid;
     }

@@ -229,7 +229,7 @@ PartReader& ClientSession::parts() {
 }
 
 Rc ClientSession::actFor(std::u16string_view name) {
-    if (!name.empty()) (void)settingsInForce_.lookAtProxies();
+    if (!name.empty() && settingsInForce_.lookAtProxies()) store.endShutOut();
     StoredNode target;
     CataloguePool::Lease catalogue;
     Rc rc = store.catalogues.borrow(catalogue);
