@@ -243,7 +243,11 @@ private:
                 std::this_thread::sleep_for(1ms);
             if (said.find("Serving") != said.npos) return;
             stopServer(SIGKILL);
-            ++port_;  // somebody has it
+            if (said.find("another program has it") == said.npos) {
+                faults_.push_back("the server does not serve: " + said);
+                return;
+            }
+            ++port_;
         }
     }
     void stopServer(int signal) {
@@ -387,10 +391,12 @@ private:
         }
     }
 
+    // None before the first backup: without its catalogue such a store counts as emptied, and nothing is used.
     std::vector<fs::path> filesOfStore() const {
         std::vector<fs::path> files;
         if (fs::exists(storage() / "data"))
             for (const auto& entry : fs::directory_iterator(storage() / "data")) files.push_back(entry);
+        if (files.empty()) return files;
         if (fs::exists(storage() / "catalogue.db")) files.push_back(storage() / "catalogue.db");
         std::ranges::sort(files);
         return files;
@@ -414,7 +420,7 @@ private:
     }
 
     void loseCatalogue() {
-        if (!fs::exists(storage() / "catalogue.db")) return;
+        if (filesOfStore().empty() || !fs::exists(storage() / "catalogue.db")) return;
         const fs::path kept = top_ / "catalogue.older";
         if (below(2) == 0 && fs::exists(kept) && keptFrom_ == storage()) {
             did("an older catalogue takes the place of the newest");
