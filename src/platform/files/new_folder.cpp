@@ -32,14 +32,18 @@ bool isOwn(const struct statx& facts) {
     return facts.stx_uid == static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));  // asks, and sets nothing
 }
 
-// One that is older, or somebody else's, is not the one that was made. Another program may have made its own
-// at the same moment, and holds that until it is protected.
-bool isNew(const Descriptor& folder, const timespec& begun) {
+// One that is older, or somebody else's, is not the one that was made. Another restore may have made its own
+// at the same moment: that is locked, or has its first mode no more.
+bool isNew(const Descriptor& folder, const timespec& begun, mode_t first) {
     struct statx facts {};
-    if (statx(folder.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0) return false;
+    if (flock(folder.number(), LOCK_EX | LOCK_NB) != 0 ||
+        statx(folder.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0)
+        return false;
     const timespec made{facts.stx_btime.tv_sec, facts.stx_btime.tv_nsec};
+    const mode_t mode = facts.stx_mode & 07777;
     return isOwn(facts) && facts.stx_mask & STATX_BTIME && !isLater(begun, made) &&
-           flock(folder.number(), LOCK_EX | LOCK_NB) == 0;
+           ((first & S_IWUSR) != 0 ||
+            ((mode & S_IWUSR) == 0 && fchmod(folder.number(), mode | S_IWUSR) == 0));
 }
 
 // Not every disk tells when something was made, or by our clock. Inside a closed folder nobody exchanges
@@ -86,7 +90,10 @@ bool keepsRights(int folder) {
 Descriptor makeFolder(int in, const char* name, mode_t mode) {
     timespec begun{};
     clock_gettime(CLOCK_REALTIME_COARSE, &begun);  // as the kernel dates what it makes
-    if (mkdirat(in, name, mode) != 0) {
+    // It can be written to once it is known to be the new one: by that others differ from it. Who isn't root
+    // could lose the folder's group by a change of its mode.
+    const mode_t first = geteuid() == 0 ? mode & ~mode_t{S_IWUSR} : mode;
+    if (mkdirat(in, name, first) != 0) {
         struct stat around {};
         // Some disks, such as exFAT, say so of a name that they don't take.
         if (errno == ENOENT && in != AT_FDCWD && fstat(in, &around) == 0 && around.st_nlink > 0)
@@ -94,7 +101,7 @@ Descriptor makeFolder(int in, const char* name, mode_t mode) {
         return {};
     }
     Descriptor made = openIn(in, name);
-    if (made.open() && (isNew(made, begun) || !keepsRights(in))) return made;
+    if (made.open() && (isNew(made, begun, first) || !keepsRights(in))) return made;
     unlinkat(in, name, AT_REMOVEDIR);
     return makeByClosed(in, name, mode);
 }

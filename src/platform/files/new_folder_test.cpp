@@ -45,18 +45,27 @@ TEST_F(NewFolder, isOpenAndHasItsProtection) {
     EXPECT_EQ(errno, EEXIST);
 }
 
-// Somebody has a closed folder beside it, and exchanges the two names all the time.
+// Somebody exchanges names all the time: with a closed folder that stays, and with what another restore has made
+// a moment before.
 TEST_F(NewFolder, isNeverAnotherOneThatGetsItsName) {
     const Descriptor theirs = makeFolder(top_.number(), "theirs", 0700);
     ASSERT_EQ(mkdirat(theirs.number(), "letter", 0700), 0);
     std::atomic<bool> isOver{false};
     std::thread exchanging([&] {
-        while (!isOver) renameat2(top_.number(), "theirs", top_.number(), "new", RENAME_EXCHANGE);
+        while (!isOver)
+            for (const char* const name : {"theirs", "other"})
+                renameat2(top_.number(), name, top_.number(), "new", RENAME_EXCHANGE);
     });
     for (int i = 0; i < 2000; ++i) {
+        // Who has made it has let go of it. Held like this, it keeps its number.
+        const Descriptor other(
+            ::open(makeFolder(top_.number(), "other", 0700).path().c_str(), O_PATH | O_CLOEXEC));
         const Descriptor made = makeFolder(top_.number(), "new", 0700);
-        EXPECT_NE(numberOf(made), numberOf(theirs));
-        for (const char* const name : {"new", "theirs"}) unlinkat(top_.number(), name, AT_REMOVEDIR);
+        if (made.open()) {  // else the name was taken
+            EXPECT_NE(numberOf(made), numberOf(other));
+            EXPECT_NE(numberOf(made), numberOf(theirs));
+        }
+        for (const char* const name : {"new", "other", "theirs"}) unlinkat(top_.number(), name, AT_REMOVEDIR);
     }
     isOver = true;
     exchanging.join();
