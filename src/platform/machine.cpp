@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/text/checksum.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
@@ -27,6 +28,17 @@ bool makeDirectories(const std::string& path) {
         if (mkdir(part.c_str(), slash < path.rfind('/') ? 0755 : 0700) != 0 && errno != EEXIST) return false;
         if (slash == std::string::npos) return true;
     }
+}
+
+// As somebody has made it who was about to write its options.
+void closeHome(const std::string& directory) {
+    const std::string home = directory.substr(0, directory.rfind('/'));
+    if (!home.ends_with("/.zar")) return;  // any other he has chosen
+    const Descriptor opened(::open(home.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat facts {};
+    if (opened.open() && fstat(opened.number(), &facts) == 0 && facts.st_uid == geteuid() &&
+        (facts.st_mode & 077) != 0)
+        static_cast<void>(fchmod(opened.number(), facts.st_mode & 07700));
 }
 
 std::u16string lettersFor(std::u16string_view text) {
@@ -65,6 +77,7 @@ bool writeAll(int file, std::string_view content) {
 Machine::Machine(std::string directory) : directory_(std::move(directory)) {
     while (directory_.size() > 1 && directory_.back() == '/') directory_.pop_back();
     if (!makeDirectories(directory_)) error_ = errorFromErrno(errno);
+    if (!error_) closeHome(directory_);
     mounts_ = std::make_unique<MountMemory>(file("mounts"));
     // Without what it remembers, a missing file system would look like deleted files.
     if (!error_) error_ = mounts_->error();

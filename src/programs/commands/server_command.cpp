@@ -70,7 +70,8 @@ std::string realFolder(const std::string& typed, std::error_code& denied) {
 void rememberStore(const std::string& home, const std::string& folder) {
     const LeftToOwner left(home);
     std::error_code failed;  // without a home nothing is remembered
-    std::filesystem::create_directories(home, failed);
+    if (std::filesystem::create_directories(home, failed))
+        std::filesystem::permissions(home, std::filesystem::perms::owner_all, failed);
     KnownStores(home).remember(folder);
 }
 
