@@ -141,7 +141,7 @@ Rc takeFolder(DataHandle& object, RestoreFolders& folders) {
             return rc;
         object.openName = object.spec.folder->nameOf();
     }
-    object.stoodBefore = !isOwn && !isUnfinished(object.openName);
+    object.stoodBefore = !isOwn && !isUnfinished(object.openName, object.name);
     return {};
 }
 

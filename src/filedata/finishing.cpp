@@ -119,7 +119,7 @@ Rc setSecurity(DataHandle& object) {
     if (isOld && !ReplacedFolders::contain(object.file.get()) &&
         (!object.isForced() || opensOther(object.file.get(), object.security)))
         object.security = withRightsOfBoth(object.file.get(), object.security);
-    if (object.isDirectory() && !isOld) markUnfinished(object.file.get(), false);
+    if (object.isDirectory() && !isOld) markFinished(object.file.get());
     const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
     if (!error && isOld) tellRights(object, before, wanted);
     if (!error) return {};
@@ -151,8 +151,9 @@ void keepWritable(const DataHandle& object) {
     if (!object.run || object.security.empty()) return;
     const bool isEntered = RunningAsAdministrator() || (modeOfSecurity(object.security) & ownerEnters) != 0;
     if (isEntered && _waccess(object.openName.c_str(), toWrite) == 0) return;
-    if (SetFileSecurityInfo(object.file.get(), unfinishedFolderSecurity()) == 0)
-        object.run->protectAtEnd(object.name, object.security);
+    if (SetFileSecurityInfo(object.file.get(), unfinishedFolderSecurity()) != 0) return;
+    if (const OpenFile* const file = openFile(object.file.get())) markUnfinished(file->object(), object.name);
+    object.run->protectAtEnd(object.name, object.security);
 }
 
 // Anybody can make a folder that is missing where all may write, and waits for what comes into it. Entries of

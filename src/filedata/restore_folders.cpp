@@ -206,7 +206,10 @@ Rc RestoreFolders::enter(const Folder& above, View path, const Way& way, FolderP
                              : opens(above) ? DirectoryFor::owner
                                             : way.whom,
                              folder);
-        if (rc.ok() && isPrivate) unknown_.emplace(path);
+        if (rc.ok() && isPrivate) {
+            markUnfinished(ObjectRef(folder->number(), true), path);
+            unknown_.emplace(path);
+        }
         if (rc != rc::alreadyExists) return rc;
         folder = above.enter(name, {}, error);
     }

@@ -28,9 +28,9 @@ std::u16string_view directoryOf(std::u16string_view name) {
 
 // As the restore has left it. Who may change names there can have put another folder in its place, to get
 // that.
-FileHandle openToProtect(const Folder& folder, DWORD& error) {
+FileHandle openToProtect(const Folder& folder, const std::u16string& path, DWORD& error) {
     FileHandle opened(uc_OpenObject(folder.nameOf(), READ_CONTROL | WRITE_DAC | WRITE_OWNER, error));
-    if (!error && !isUnfinished(opened.get())) error = ERROR_ACCESS_DENIED;
+    if (!error && !isUnfinished(opened.get(), path)) error = ERROR_ACCESS_DENIED;
     return opened;
 }
 
@@ -63,22 +63,28 @@ DWORD RestoreRun::giveToOwner(const std::u16string& path) {
     FolderPtr folder;
     if (folders.find(path, {}, folder).failed()) return ERROR_PATH_NOT_FOUND;
     DWORD error = 0;
-    const FileHandle opened = openToProtect(*folder, error);
+    const FileHandle opened = openToProtect(*folder, path, error);
     if (error) return error;
     DirectoryReader reader;
     DirectoryEntry inside;
     if (error = reader.open(folder->nameOf()); error) return error;
     if (!reader.next(inside)) return reader.error();
     const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
-    markUnfinished(opened.get(), true);  // its own entry may come with the next restore
-    return SetFileSecurityInfo(opened.get(), securityOf(facts));
+    while (reader.next(inside)) {
+        if (inside.posix.owner == facts.owner) continue;
+        nlPrintf(27001, path);
+        return 0;
+    }
+    // It stays marked: its own entry may come with the next restore.
+    return reader.error() ? reader.error() : SetFileSecurityInfo(opened.get(), securityOf(facts));
 }
 
 DWORD RestoreRun::protect(const std::u16string& path, const std::vector<std::uint8_t>& security) {
     FolderPtr folder;
     if (folders.find(path, {}, folder).failed()) return ERROR_PATH_NOT_FOUND;
     DWORD error = 0;
-    const FileHandle directory = openToProtect(*folder, error);
+    const FileHandle directory = openToProtect(*folder, path, error);
+    if (!error) markFinished(directory.get());
     return error ? error : SetFileSecurityInfo(directory.get(), security);
 }
 

@@ -1,8 +1,10 @@
 #include "platform/security/changed_security.h"
 
+#include <limits.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <utility>
@@ -14,6 +16,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/access_list.h"
 #include "platform/security/posix_dacl.h"
+#include "platform/text/unicode.h"
 
 namespace zar {
 namespace {
@@ -96,30 +99,41 @@ std::vector<BYTE> unfinishedFolderSecurity() {
     return securityOf({geteuid(), getegid(), unfinishedFolder});
 }
 
-void markUnfinished(HANDLE folder, bool isUnfinished) {
-    const OpenFile* const file = openFile(folder);
-    if (!file) return;
-    if (isUnfinished)
-        static_cast<void>(file->object().setAttribute(unfinishedAttribute, "", 0));
-    else
+static std::string markOf(std::u16string_view path) {
+    return toUtf8(path.substr(0, path.find_last_not_of(u'\\') + 1));
+}
+
+void markUnfinished(const ObjectRef& folder, std::u16string_view path) {
+    const std::string mark = markOf(path);
+    static_cast<void>(folder.setAttribute(unfinishedAttribute, mark.data(), mark.size()));
+}
+
+void markFinished(HANDLE folder) {
+    if (const OpenFile* const file = openFile(folder))
         static_cast<void>(file->object().removeAttribute(unfinishedAttribute));
 }
 
-static bool isUnfinished(const ObjectRef& object) {
+static bool isUnfinished(const ObjectRef& object, const std::string& place, std::u16string_view path) {
     struct statx facts;
     if (object.status(facts) != 0) return false;
-    if (facts.stx_mode == unfinishedFolder) return sidOfUser(facts.stx_uid) == tokenUser();
-    return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(unfinishedAttribute, nullptr, 0) >= 0;
+    // A moment before it has no leave to write, and what its folder gives to new ones: see makeFolder().
+    const bool isNew = ((facts.stx_mode | S_IWUSR) & ~S_ISGID) == unfinishedFolder;
+    if (isNew ? sidOfUser(facts.stx_uid) != tokenUser() : facts.stx_mode != (S_IFDIR | S_IRWXU)) return false;
+    std::string mark(PATH_MAX, '\0');
+    const ssize_t size = object.attribute(unfinishedAttribute, mark.data(), mark.size());
+    if (size >= 0) return std::string_view(mark).substr(0, static_cast<std::size_t>(size)) == markOf(path);
+    std::error_code error;
+    return isNew && (geteuid() != 0 || std::filesystem::is_empty(place, error));
 }
 
-bool isUnfinished(std::u16string_view folder) {
-    const LinuxPath path(folder);
-    return !path.error() && isUnfinished(ObjectRef(path.c_str()));
+bool isUnfinished(std::u16string_view folder, std::u16string_view path) {
+    const LinuxPath place(folder);
+    return !place.error() && isUnfinished(ObjectRef(place.c_str()), place.c_str(), path);
 }
 
-bool isUnfinished(HANDLE folder) {
+bool isUnfinished(HANDLE folder, std::u16string_view path) {
     const OpenFile* const file = openFile(folder);
-    return file && isUnfinished(file->object());
+    return file && isUnfinished(file->object(), "/proc/self/fd/" + std::to_string(file->descriptor()), path);
 }
 
 }  // namespace zar

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files/object_ref.h"
 #include "platform/security/security.h"
 
 namespace zar {
@@ -46,11 +47,14 @@ bool opensOther(HANDLE folder, SecurityBytes descriptor);
 
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
 // After a restore that was killed the next one knows it by that. Root gives it to somebody when a restore has
-// ended without them, and marks it then as only root can.
+// ended without them. Where files come into it before, root marks it with its path as only root can: somebody
+// may give it another name, to get that one's rights.
 inline constexpr std::uint32_t unfinishedFolder = S_IFDIR | S_ISVTX | S_IRWXU;
 std::vector<BYTE> unfinishedFolderSecurity();
-void markUnfinished(HANDLE folder, bool isUnfinished);
-bool isUnfinished(std::u16string_view folder);
-bool isUnfinished(HANDLE folder);
+void markUnfinished(const ObjectRef& folder, std::u16string_view path);
+void markFinished(HANDLE folder);
+// `path`: as which it is to be restored.
+bool isUnfinished(std::u16string_view folder, std::u16string_view path);
+bool isUnfinished(HANDLE folder, std::u16string_view path);
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "platform/files/directory_reader.h"
+#include "platform/files/open_file.h"
 #include "platform/security/access_list.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
@@ -471,12 +472,13 @@ TEST(Security, aFolderIsUnfinishedOnlyWhenARestoreSaysSo) {
     const std::string folder = box.linuxPath("d");
     ASSERT_EQ(mkdir(folder.c_str(), 0700), 0);
     ASSERT_EQ(setxattr(folder.c_str(), "user.zar.unfinished", "", 0, 0), 0);
-    EXPECT_FALSE(isUnfinished(u"C:\\d"));
+    EXPECT_FALSE(isUnfinished(u"C:\\d", u"C:\\d"));
     const Handle opened = openPath(u"C:\\d", GENERIC_READ, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS);
-    markUnfinished(opened, true);
-    EXPECT_TRUE(isUnfinished(u"C:\\d"));
-    markUnfinished(opened, false);
-    EXPECT_FALSE(isUnfinished(u"C:\\d"));
+    markUnfinished(openFile(opened)->object(), u"C:\\d");
+    EXPECT_TRUE(isUnfinished(u"C:\\d", u"C:\\d\\"));
+    EXPECT_FALSE(isUnfinished(u"C:\\d", u"C:\\e"));  // as which somebody has moved it
+    markFinished(opened);
+    EXPECT_FALSE(isUnfinished(u"C:\\d", u"C:\\d"));
 }
 
 TEST(Security, listsAreShownAsWindowsWritesThem) {

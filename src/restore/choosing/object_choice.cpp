@@ -77,7 +77,7 @@ bool ObjectChoice::isHere(const RestoredName& folder) const {
     const fileSpec_t place = destinationSpec(spec_, folder.hl, folder.ll);
     const std::u16string name = fmGetFullName(place);
     const bool isMade = (spec_.fileRun && spec_.fileRun->folders.lacksEntry(name)) ||
-                        isUnfinished(w32AddLongPathPrefix(name));
+                        isUnfinished(w32AddLongPathPrefix(name), name);
     return !isMade && fioCheckFileAccess(place) != rc::notFound;
 }
 
