@@ -17,6 +17,7 @@
 #include "storage/test_server.h"
 #include "system/paths/operands.h"
 #include "verbs/file_space_verbs.h"
+#include "vss/backup_catalogue.h"
 #include "vss/component_groups.h"
 
 namespace zar {
@@ -222,6 +223,44 @@ TEST_F(Components, haveBackupsThatSupersedeOthers) {
     dsDate taken;
     EXPECT_EQ(vssFindBackup(*session, leader, component, {VssBackupType::incremental}, id, taken), Rc());
     EXPECT_EQ(id, 0u);
+}
+
+TEST_F(Components, tellWhichOthersAreBelowThem) {
+    vssCompInfo shop;
+    shop.writerName = u"Shop";
+    shop.writerId = u"{0a1b2c3d-1111-2222-3333-444455556666}";
+    shop.fileSrvName = u"PC1";
+    shop.componentName = shop.componentFullPath = u"db";
+    shop.usage = VSS_UT_USERDATA;
+    shop.backupTime = dsDate(2026, 5, 7, 8, 9, 10);
+    vssCompInfo stock = shop;
+    stock.componentName = u"stock";
+    stock.componentLogicalPath = u"db";
+    stock.componentFullPath = u"db\\stock";
+    ComponentGroup whole;
+    std::u16string fs;
+    ASSERT_EQ(vssBuildFSName(shop, fs), Rc());
+    ASSERT_EQ(cuFSAdd(*session, {.fsName = fs, .fsType = u"VSS"}), Rc());
+    ServerCorrTable table;
+    ASSERT_EQ(table.ctGetTable(*session), Rc());
+    whole.names = leader;
+    whole.names.fs = fs;
+    whole.names.fsID = table.ctFindCorrItem(fs)->fsID;
+    whole.attrib = attrib;
+    ComponentGroup part = whole;
+    ASSERT_EQ(createComponentGroup(*session, shop, u"documents", whole), Rc());
+    ASSERT_EQ(createComponentGroup(*session, stock, u"documents", part, whole.id), Rc());
+    EXPECT_EQ(closeComponentGroup(*session, whole, 0, 0), Rc());
+    std::vector<VssStoredBackup> below;
+    ASSERT_EQ(vssQueryGroupMembers(
+                  *session, whole.names.fsID,
+                  {fs, whole.names.hl.str(), whole.names.ll.str(), shop.backupTime, {whole.id}}, below),
+              Rc());
+    ASSERT_EQ(below.size(), 1u);
+    EXPECT_EQ(below[0].component.componentName, u"stock");
+    VssRestoreToken token;
+    ASSERT_EQ(vssParseQueryTokenString(below[0].token, token), Rc());
+    EXPECT_EQ(token.ids, (std::vector{whole.id, part.id}));
 }
 
 }  // namespace

@@ -167,6 +167,14 @@ std::vector<std::string_view> wordsOf(std::string_view text) {
     return words;
 }
 
+// How many names its usage has. More are refused: nobody would look at them.
+std::size_t mostOperands(const Command& command) {
+    if (command.operands.find("...") != command.operands.npos) return std::size_t(-1);
+    const std::vector<std::string_view> words = wordsOf(command.operands);
+    return static_cast<std::size_t>(std::ranges::count_if(
+        words, [](std::string_view word) { return !word.starts_with('-') && !word.starts_with("[-"); }));
+}
+
 }  // namespace
 
 // --- Options of commands ---
@@ -506,8 +514,9 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             const std::string machine = toUtf8(line.machine) + ":";
             line.problem = machine + " alone is no path. " + machine + "/ means all that it has backed up.";
         }
-        if (line.command->operands.empty() && line.machine.empty() && !words.empty())
-            line.problem = '"' + words.front() + "\" does not belong to this command.";
+        if (const std::size_t most = mostOperands(*line.command);
+            line.machine.empty() && line.problem.empty() && words.size() > most)
+            line.problem = '"' + words[most] + "\" does not belong to this command.";
         const bool isOfSet = line.command->words.ends_with("backupset") || line.options.has(u"BACKUPSETNAME");
         if (line.command->onlyReads && line.machine.empty() && !isOfSet) line.machine = machineOfScript();
         return line;

@@ -305,6 +305,10 @@ bool Console::agrees(std::string_view question) {
 
 std::optional<std::string> Console::askName(std::string_view question) {
     if (shutdownIsWished()) return std::nullopt;
+    if (!isAttended()) {  // what follows begins a line of its own
+        say(question);
+        return std::nullopt;
+    }
     endProgress();
     showQuestion(question);
     return readLine(true);

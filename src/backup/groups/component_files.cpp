@@ -149,7 +149,7 @@ Rc ComponentWalk::takeOver() {
     std::ranges::sort(same);
     if (!component_->allOrNothing || figures_.sent == 0) {
         const Rc rc = join(same);
-        if (rc.ok()) nlPrintf(14085, utFormatUInt64(same.size()));
+        if (rc.ok() && options_->verbose) nlPrintf(14085, utFormatUInt64(same.size()));
         if (rc.ok() || isCommFailure(rc)) return rc;
         (void)errorLogWrite(nlMsgTextW(14086, component_->writerName, component_->componentName, rc));
     }

@@ -421,8 +421,8 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
         for (const std::u16string& operand : operands) {
             const std::u16string folder = operand.ends_with(u'\\') ? operand : operand + u'\\';
             if (!one.path.starts_with(folder)) continue;
-            console.say(typedPathOf(one.path) + " is left out: 'zarc backup writer' saved it at " +
-                        dateToString(one.time) + ".");
+            console.inform(typedPathOf(one.path) + " is left out: 'zarc backup writer' saved it at " +
+                           dateToString(one.time) + ".");
             break;
         }
     return {};

@@ -247,7 +247,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         console.fail(rc, rc == rc::alreadyExists ? set.nextVolume() : path);
     if (rc == rc::fileTooLarge) console.say("-size=4G makes several files of it.");
     if (rc.failed()) return rc;
-    for (const std::string& text : set.describe()) console.say(text);
+    for (const std::string& text : set.describe()) set.isWhole() ? console.inform(text) : console.say(text);
     if (!set.isWhole()) console.noteLeftOut();
     tellIfInItself(console, *session, path, wanted, volumeSize != 0);
     std::vector<std::u16string> folders;

@@ -607,7 +607,7 @@ constexpr Command table[] = {
      grantAccess},
     {"revoke", "NUMBER...", in::others, "Ends such a right; 'zarc query access' shows the numbers.\n",
      revokeAccess},
-    {"set password", "[SERVER USER]", in::setPassword,
+    {"set password", "[SERVER USER [PASSWORD]]", in::setPassword,
      "Gives this machine another password at the backup server. Or stores that of a user at a system that\n"
      "backups ask; it is asked for and kept enciphered.\n"
      "  -type=key              the key of encrypted backups: another one for new ones\n"
@@ -631,7 +631,7 @@ constexpr Command table[] = {
      "  zarc trace 4711 disable              it stops that\n"
      "  zarc trace 4711                      what it writes down, and where\n",
      traceProcess},
-    {"help", "[COMMAND|SUBJECT]", in::others,
+    {"help", "[COMMAND|SUBJECT...]", in::others,
      "Tells what can be typed. Every option of the options file can follow a command as -name=value.\n"
      "Those that back up, archive, bring back, list, delete, expire or hold files also take a list of\n"
      "them, one a line: -filelist=FILE, or - for the standard input. With -agent=HOST\n"

@@ -149,6 +149,13 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
         .exists = [&](std::u16string_view dn) -> Rc {
             if (line.options.has(u"NOPROMPT") || forAll == 'a') return {};
             if (forAll == 'n') return rc::directoryObjectExists;
+            if (!console.isAttended()) {
+                console.warn(
+                    formatNarrow("%s exists, and stays as it is: nobody is here to say yes. -noprompt "
+                                 "makes it what it was.",
+                                 dn));
+                return rc::directoryObjectExists;
+            }
             const auto answer = console.ask(
                 formatNarrow("%s exists. Make it what it was? (yes, no, all, none of them, quit)", dn));
             const char first = answer && !answer->empty() ? answer->front() : ' ';

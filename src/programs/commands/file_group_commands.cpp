@@ -179,8 +179,6 @@ Rc queryFileGroups(Client& client, Console& console, const CommandLine& line) {
 
 Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     if (nameOf(line).empty()) return askForName(console, "restore group");
-    if (line.operands.size() > 1)
-        return console.refuse("A group goes to one folder, or back to where it was.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     fileSpec_t leader;

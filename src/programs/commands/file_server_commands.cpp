@@ -73,7 +73,7 @@ Rc backUpFileServer(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc restoreFileServer(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() || line.operands.size() > 2)
+    if (line.operands.empty())
         return console.refuse(
             "Which file system, and to which? For example: zarc restore nas /vol/vol0 /vol/new");
     std::shared_ptr<SessionObject> session;

@@ -149,17 +149,17 @@ Rc backUpGroups(Client& client, Console& console, const CommandLine& line) {
 // --- What there is ---
 
 Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
-    bool any = false;
+    std::vector<std::u16string> shown;
     for (const std::unique_ptr<MachineGroup>& group : machineGroups()) {
         if (!isNamedIn(line, group->name())) continue;
         std::string machines;
         for (const std::u16string& machine : group->machines())
             machines += (machines.empty() ? "" : ", ") + toUtf8(machine);
         console.say(toUtf8(group->name()) + ": " + machines);
-        any = true;
+        shown.push_back(group->name());
     }
     std::shared_ptr<SessionObject> session;
-    if (const Rc rc = client.openSession(session); rc.failed()) return any ? rc::success : rc;
+    if (const Rc rc = client.openSession(session); rc.failed()) return shown.empty() ? rc : rc::success;
     readFromNode(*session, line);
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
@@ -176,11 +176,10 @@ Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
             "%-19s  %8s  %10s   %s   %s", dateToString(version.date),
             formatNarrow("%d of %d", version.info.getVmBackedUpCount(), version.info.getVmCount()),
             utFormatByteCount(version.info.getTotalSize()), version.isLast ? "A" : "I", version.name));
+        shown.push_back(version.name);
     }
-    const bool hasShown = any || !isFirst;
-    if (!hasShown && line.operands.empty()) console.say("There are no groups of virtual machines.");
-    if (hasShown || line.operands.empty()) return {};
-    return console.refuseMissing("There is no group " + line.operands.front() + ".");
+    if (shown.empty() && line.operands.empty()) console.say("There are no groups of virtual machines.");
+    return tellUnknownNames(console, line, "There is no group ", shown);
 }
 
 // --- Restore ---

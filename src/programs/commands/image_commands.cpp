@@ -335,7 +335,6 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
 
 Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty()) return askForVolume(console, "restore image /dev/sdb1 /dev/sdc1");
-    if (line.operands.size() > 2) return console.refuse("One image at a time: name it, and where it goes.");
     if (line.options.has(u"DELETEFILES") && !line.options.has(u"INCREMENTAL"))
         return console.refuse(
             "-deletefiles belongs to -incremental, which brings the files back that came later.");

@@ -241,9 +241,9 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
     if (const Rc rc = listVersions(console, versions); rc.failed()) return result.failed() ? result : rc;
     for (const CDataContainer& version : versions)
         if (std::ranges::count(*made, version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)) > 0)
-            console.say(formatNarrow("%s is kept here as version %d, of %s.",
-                                     typedPathOf(versionFolder(version)), version.number(),
-                                     takenAt(version)));
+            console.inform(formatNarrow("%s is kept here as version %d, of %s.",
+                                        typedPathOf(versionFolder(version)), version.number(),
+                                        takenAt(version)));
     return result;
 }
 

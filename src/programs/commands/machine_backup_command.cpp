@@ -271,6 +271,16 @@ bool isNamedIn(const CommandLine& line, const std::u16string& machine) {
            });
 }
 
+Rc tellUnknownNames(Console& console, const CommandLine& line, std::string_view words,
+                    const std::vector<std::u16string>& known) {
+    Rc rc;
+    for (const std::string& typed : line.operands)
+        if (std::ranges::none_of(
+                known, [&](const std::u16string& name) { return StrWildMatch(name, toUtf16(typed)); }))
+            rc = console.refuseMissing(std::string(words) + typed + ".");
+    return rc;
+}
+
 Rc openHost(Console& console, MachineRun& host, MachineTask task) {
     const Rc rc = host.vmBackupInit(optCurrentSet(), task);
     if (rc.failed()) console.noteTold(rc);

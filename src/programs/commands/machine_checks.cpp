@@ -97,20 +97,19 @@ Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
     std::vector<vmQueryEntry> members;
     const VmObjectName together{std::u16string(vappMemberPrefix) + u'*', {}, {}};
     failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = together}, members));
+    const bool areListed = failure.result().ok();
     std::ranges::move(members, std::back_inserter(fileSpaces));
     std::ranges::sort(fileSpaces, {}, &vmQueryEntry::hl);
-    std::size_t checked = 0;
+    std::vector<std::u16string> checked;
     for (const vmQueryEntry& fileSpace : fileSpaces) {
         const std::u16string name = vmNameOf(fileSpace.hl);
         if (name.empty() || !isNamedIn(line, name)) continue;
-        ++checked;
+        checked.push_back(name);
         failure.note(checkMachine(*api, console, line, fileSpace));
     }
-    if (checked == 0 && failure.result().ok()) {
-        console.failMissing(line.operands.empty() ? "No virtual machine has been backed up yet."
-                                                  : "There is no backup of " + line.operands.front() + ".");
-        failure.note(rc::notFound);
-    }
+    if (areListed && checked.empty() && line.operands.empty())
+        failure.note(console.refuseMissing("No virtual machine has been backed up yet."));
+    if (areListed) failure.note(tellUnknownNames(console, line, "There is no backup of ", checked));
     failure.note(vmVddkQueryVMTerm(std::move(api)));
     return failure.result();
 }

@@ -277,9 +277,9 @@ public:
         for (const vmQueryEntry& fileSpace : fileSpaces)
             if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && isNamedIn(line_, name))
                 if (const Rc rc = showBackupsIn(fileSpace.hl); rc.failed()) return rc;
-        if (!any_ && line_.operands.empty()) console_.say("No virtual machine has been backed up yet.");
-        if (any_ || line_.operands.empty()) return {};
-        return console_.refuseMissing("There is no backup of " + line_.operands.front() + ".");
+        if (shown_.empty() && line_.operands.empty())
+            console_.say("No virtual machine has been backed up yet.");
+        return tellUnknownNames(console_, line_, "There is no backup of ", shown_);
     }
 
 private:
@@ -300,9 +300,10 @@ private:
                     formatNarrow("A backup of %s can't be read: it was made by another version.", name));
                 continue;
             }
-            if (!std::exchange(any_, true))
+            if (shown_.empty())
                 console_.say(formatNarrow("%-19s  %-11s  %10s  %10s  %5s  %s  %s", "Backup date", "Type",
                                           "Sent", "Size", "Disks", "A/I", "Machine"));
+            shown_.push_back(name);
             console_.say(formatNarrow(
                 "%-19s  %-11s  %10s  %10s  %5d   %s   %s%s", dateToString(vmBackupTime(backup)),
                 typeName(info.backupType), utFormatByteCount(info.totalIncrementalSize), sizeOf(info),
@@ -326,7 +327,7 @@ private:
     Console& console_;
     const CommandLine& line_;
     const bool all_;
-    bool any_ = false;
+    std::vector<std::u16string> shown_;  // the machine of each
 };
 
 }  // namespace

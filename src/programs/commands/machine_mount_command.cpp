@@ -333,7 +333,7 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const std::string node = line.options.value(u"NODENAME");
     const bool hasPlace = line.operands.size() == 2 || node.empty();
-    if (line.operands.empty() || line.operands.size() > 2 || !hasPlace)
+    if (line.operands.empty() || !hasPlace)
         return console.refuse("Which virtual machine, and where? For example: zarc expose vm web /mnt/then");
     const std::string& machine = line.operands[0];
     std::shared_ptr<SessionObject> session;

@@ -23,6 +23,9 @@ std::u16string machinesNamedIn(const CommandLine& line);
 
 // Whether a machine is among them; without words all are.
 bool isNamedIn(const CommandLine& line, const std::u16string& machine);
+// Each typed name that fits none of these is told behind the words, such as "There is no backup of ".
+Rc tellUnknownNames(Console& console, const CommandLine& line, std::string_view words,
+                    const std::vector<std::u16string>& known);
 
 // A failure has been told.
 Rc openHost(Console& console, MachineRun& host, MachineTask task);

@@ -354,12 +354,12 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
         failure.note(controller.bacWaitTillComplete());
     }
     failure.note(backup.finish(failure.result()));
-    bool hasDisks = true;
+    bool hasDisks = false;
     for (const auto& part : backup.parts()) {
         if (!part->isWanted) continue;
         if (!part->lost.empty()) console.noteLeftOut();
+        if (part->object.keyword == u"ASR") hasDisks = part->rc.ok();
         if (part->rc.failed()) {
-            hasDisks = hasDisks && part->object.keyword != u"ASR";
             console.noteLeftOut();
             console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
                                       part->object.title, part->job.said));

@@ -107,9 +107,14 @@ Rc deleteArchive(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.size() > 1 && line.operands.front() == "vm")
-        return console.refuse("Nothing was deleted. 'zarc delete vm " + forShell(line.operands[1]) +
-                              "' means the virtual machine, ./vm a folder.");
+    // Said as "backup image /mnt/disk" was, it would take the files of that folder.
+    if (line.operands.size() > 1)
+        for (const Command& command : allCommands())
+            if (const std::string meant = "delete " + line.operands.front();
+                command.words == meant || command.words == meant + "backup")
+                return console.refuse("Nothing was deleted. 'zarc " + std::string(command.words) + ' ' +
+                                      forShell(line.operands[1]) + "' means that, and ./" +
+                                      line.operands.front() + " a folder.");
     return deleteVersions(client, console, line, RestoreFunc::deleteBackup, "the backups of");
 }
 

@@ -102,11 +102,11 @@ void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest des
     const std::string size = formatNarrow("%s in %llu %s", utFormatByteCount(one.bytes), one.objects,
                                           one.objects == 1 ? "object" : "objects");
     if (destination == BackupDest::local)
-        return console.say(title + " is kept on this machine: " + size + ".");
-    console.say(isSentWhole(one.type)
-                    ? title + " is backed up: " + size + "."
-                    : formatNarrow("%s is backed up: %s, %d of them changed.", title, size, one.sent));
-    if (destination == BackupDest::both) console.say("It is kept on this machine, too.");
+        return console.inform(title + " is kept on this machine: " + size + ".");
+    console.inform(isSentWhole(one.type)
+                       ? title + " is backed up: " + size + "."
+                       : formatNarrow("%s is backed up: %s, %d of them changed.", title, size, one.sent));
+    if (destination == BackupDest::both) console.inform("It is kept on this machine, too.");
 }
 
 bool isInMachine(const VssStoredBackup& backup) {
@@ -273,8 +273,8 @@ void tellOutcome(Console& console, const Returning& one, const VssRestore& work,
     if (work.after() == asBefore)
         return console.fail(one.title + " could not be restored. What was there before is there again.");
     if (rc.failed()) return console.fail(one.title + " is back, but its program does not start again.");
-    console.say(one.title + " is back as it was at " + one.then + ", in " + placesOf(one) + ".");
-    if (isInPlace && one.isDrive) console.say("Files that were not there then stay.");
+    console.inform(one.title + " is back as it was at " + one.then + ", in " + placesOf(one) + ".");
+    if (isInPlace && one.isDrive) console.inform("Files that were not there then stay.");
     if (isInPlace && one.restore->needsStart())
         console.say("Its program does not run: it did not before, either. Start it when you need it.");
 }
@@ -464,7 +464,7 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 
 // All versions, or those that -deltype and the date choose.
 Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() || line.operands.size() > 2)
+    if (line.operands.empty())
         return console.refuse("Which writer? 'zarc query writerbackup' lists what there is.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -610,7 +610,7 @@ static Rc backUpTo(BackupDest destination, VssBackupType type, const std::u16str
 }
 
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() || line.operands.size() > 2)
+    if (line.operands.empty())
         return console.refuse(
             "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
     const std::optional<VssBackupType> type = typeIn(line.options);

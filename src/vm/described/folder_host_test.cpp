@@ -158,6 +158,10 @@ TEST_F(FolderHostTest, theHostTellsWhatItCouldGive) {
     EXPECT_EQ(range.minimum, 32u);
     EXPECT_GT(range.maximum, 32u);
     EXPECT_EQ(range.increment, 2u);
+    std::u16string folder;
+    EXPECT_TRUE(host->GetDefaultValue(1, folder).ok());
+    EXPECT_FALSE(folder.empty()) << "where new disks go";
+    EXPECT_EQ(host->GetDefaultValue(10, folder), rc::invalidParameter);
     HyperVApi::Fitted fitted;
     ASSERT_TRUE(host->ModifyCPUsIfNeeded(*web[0], fitted).ok());
     EXPECT_TRUE(host->SetCPUSettingsOfGuest(*web[0], 1000000).ok());

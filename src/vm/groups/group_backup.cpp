@@ -67,7 +67,7 @@ Rc GroupBackup::BackupVAppInfo() {
     static_cast<void>(cuLogEvent(eventTo::server, session_.get(), 14324, group_.organization(),
                                  group_.datacenter(), group_.name(), u"Incremental Forever",
                                  session_->attr.names.node()));
-    nlPrintf(2099);
+    tellStep(2099);
     if (VmIsEncryptionEnabled(*session_)) return rc::enciphered;
     if (const Rc rc = VmStartAPISession(session_, api_); rc.failed()) return rc;
     if (const Rc rc = addOrUpdateVappFilespace(); rc.failed()) return rc;

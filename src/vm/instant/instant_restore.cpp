@@ -340,11 +340,10 @@ Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
     InstantRestoreDataSet record;
     if (const Rc rc = findRecord(name, record); rc.failed()) return rc;
-    const Rc rc = MachineMove(list_, news_, record).run(cleanup);
-    if (rc.ok())
-        tellStep(
-            record.RestoreType == InstantRestoreDataSet::lookedAt ? MessageNumber(2486) : MessageNumber(2518),
-            record.NewVMName);
+    MachineMove move(list_, news_, record);
+    const Rc rc = move.run(cleanup);
+    const bool isGone = record.RestoreType == InstantRestoreDataSet::lookedAt && !move.isThere();
+    if (rc.ok()) tellStep(isGone ? MessageNumber(2486) : MessageNumber(2518), record.NewVMName);
     return rc;
 }
 

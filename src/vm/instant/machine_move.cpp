@@ -83,6 +83,8 @@ Rc MachineMove::find() {
     std::vector<VmDiskDevice> disks;
     if (const Rc asked = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm_, disks, nullptr); asked.failed())
         return asked;
+    // One to be looked at may have been started without any of its disks.
+    needsBackup_ = disks.empty() && record_.RestoreType == InstantRestoreDataSet::lookedAt;
     for (const VmDiskDevice& disk : disks) {
         if (!disk.liesUpon) return rc::readFailed;
         // Who was killed while he removed the machine has left it without them.

@@ -39,6 +39,8 @@ public:
     Rc run(Cleanup cleanup);
     // For another one of its name, unless it needs its backup.
     Rc makeWay();
+    // Also after a cleanup, which leaves one with disks of its own.
+    bool isThere() const { return vm_ != nullptr; }
 
 private:
     Rc find();
