@@ -80,23 +80,41 @@ bool isReadableAmongSealed(const SessionObject& session, const ServerCorrEntry& 
                      amongKeys(knownKeys(session)));
 }
 
+class Turn {  // of two runs that end at once each counts
+public:
+    Turn() : isTaken_(mutex_.init(u"SEALED_NOTES").ok() && mutex_.lock(std::chrono::seconds(10)).ok()) {}
+    ~Turn() {
+        if (isTaken_) (void)mutex_.unlock();
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+private:
+    psMutex mutex_;
+    const bool isTaken_;
+};
+
 // What fails here is missed by nobody but who looks for it, and the next run writes it. `image` is the volume
 // of one that was stored.
 void writeNote(SessionObject& session, std::u16string_view fileSpace, std::u16string_view image = {}) {
     const Options options = session.options();
     if (isForOtherComputer(*options)) return;
-    const std::vector<Secret> keys = knownKeys(session);
     SealedNote note;
     note.lines = linesOf(*options);
     // Who seals nothing any more says so where there is a note.
     const bool seals =
         !note.lines.empty() && sealsData(*options) && options->encryptKey != EncryptKey::generate;
-    SealingKey key;  // takes its time once, in which others may write notes
     FileSpaceRecord record;
-    if (keys.empty() || (seals && sealingKeyOf(keys.front(), saltForNewData(), key).failed()) ||
-        fsQueryByName(session, fileSpace, record).failed() || record.fsInfo.size() < fsInfoSize ||
-        !(seals || hasNote(record.fsInfo)))
-        return;
+    const auto belongsThere = [&] {
+        return fsQueryByName(session, fileSpace, record).ok() && record.fsInfo.size() >= fsInfoSize &&
+               (seals || hasNote(record.fsInfo));
+    };
+    if (!seals && !belongsThere()) return;  // most encipher nothing: they wait for nobody
+    const std::vector<Secret> keys = knownKeys(session);
+    SealingKey key;  // takes its time once, in which others may write notes
+    if (keys.empty() || (seals && sealingKeyOf(keys.front(), saltForNewData(), key).failed())) return;
+    const Turn turn;
+    if (!belongsThere()) return;
     const std::u16string& node = session.attr.names.node();
     const NotePlace place{node, record.fsName};
     const auto before = openNote(record.fsInfo, place, amongKeys(keys));
@@ -138,20 +156,6 @@ std::u16string storedImage(const funcSpecInfo& funcSpec) {
     return name;
 }
 
-class Turn {  // of two runs that end at once each counts
-public:
-    Turn() : isTaken_(mutex_.init(u"SEALED_NOTES").ok() && mutex_.lock(std::chrono::seconds(10)).ok()) {}
-    ~Turn() {
-        if (isTaken_) (void)mutex_.unlock();
-    }
-    Turn(const Turn&) = delete;
-    Turn& operator=(const Turn&) = delete;
-
-private:
-    psMutex mutex_;
-    const bool isTaken_;
-};
-
 }  // namespace
 
 void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
@@ -162,7 +166,6 @@ void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
             fileSpace && isReadableAmongSealed(*ctx.session, *fileSpace))
             tellReadable();
     if (isOfImages(request) && !sayWhatToEncipher(*ctx.session->options())) return;
-    const Turn turn;
     writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view(),
               storedImage(funcSpec));
 }

@@ -181,12 +181,24 @@ std::u16string pipeName(std::u16string_view name) {
     return rest.substr(6);
 }
 
-std::string instancePath(const std::u16string& name, unsigned instance) {
-    const std::u16string own = name + u"\\" + toUtf16(std::to_string(instance));
-    const bool isService = name.starts_with(u"JNL") || name == u"LANFREE";  // for all homes of a user
-    if (!isService) return sharedFilePath("pipes", own);
-    return serviceFile(own);
-}
+// Where the server's ends of one name lie.
+class Instances {
+public:
+    explicit Instances(const std::u16string& name) : name_(name) {
+        if (isService_) folder_ = serviceFolder();
+    }
+    // Empty when there is no place for it.
+    std::string path(unsigned instance) const {
+        const std::u16string own = name_ + u"\\" + toUtf16(std::to_string(instance));
+        if (!isService_) return sharedFilePath("pipes", own);
+        return folder_.empty() ? folder_ : sharedFilePathIn(folder_, own);
+    }
+
+private:
+    const std::u16string& name_;
+    const bool isService_ = name_.starts_with(u"JNL") || name_ == u"LANFREE";  // for all homes of a user
+    std::string folder_;
+};
 
 Descriptor connectTo(const std::string& path) {
     const SocketAddress address(path);
@@ -198,9 +210,10 @@ Descriptor connectTo(const std::string& path) {
 // Goes through the server's ends until one answers true. Error 2 when there is no end,
 // 231 when none did.
 bool anyInstance(const std::u16string& name, auto visit) {
+    const Instances instances(name);
     DWORD error = ERROR_FILE_NOT_FOUND;
     for (unsigned instance = 0; instance < mostInstances; ++instance) {
-        const std::string path = instancePath(name, instance);
+        const std::string path = instances.path(instance);
         bool existed = false;
         const auto file =
             path.empty() ? nullptr : SharedFile::open(path, SharedFile::Kind::pipe, {}, false, existed);
@@ -270,8 +283,9 @@ HANDLE CreateNamedPipeW(const WCHAR* name, DWORD, DWORD, DWORD instances, DWORD,
     using zar::SharedFile;
     const std::u16string bare = zar::pipeName(name);
     if (bare.empty()) return zar::failWith(ERROR_INVALID_NAME), INVALID_HANDLE_VALUE;
+    const zar::Instances ends(bare);
     for (DWORD instance = 0; instance < std::min<DWORD>(instances, zar::mostInstances); ++instance) {
-        const std::string path = zar::instancePath(bare, instance);
+        const std::string path = ends.path(instance);
         if (path.empty()) return zar::failWith(ERROR_NOT_SUPPORTED), INVALID_HANDLE_VALUE;
         bool existed = false;
         auto file = SharedFile::open(path, SharedFile::Kind::pipe, {}, true, existed);

@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
+#include <climits>
 #include <iterator>
 #include <set>
 #include <system_error>
@@ -22,9 +22,11 @@
 namespace zar {
 namespace {
 
+// Of thousands of open files: nobody asks first how long it is.
 std::string targetOf(const std::string& link) {
-    std::error_code failed;
-    return std::filesystem::read_symlink(link, failed);
+    char target[PATH_MAX];
+    const ssize_t length = readlink(link.c_str(), target, sizeof target);
+    return {target, static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
 }
 
 bool hasSpaceOfItsOwn(const std::string& process, const std::string& kind) {
