@@ -28,5 +28,6 @@ inline constexpr Rc volumeWithoutLetter{4368};
 inline constexpr Rc folderExchanged{7163};       // while a restore puts files into it
 inline constexpr Rc folderInTheWay{7335};        // of a file, and it holds something
 inline constexpr Rc folderReplaced{7342};        // before a backup came to it
+inline constexpr Rc keepsNoLinks{7349};          // the disk that a link goes to
 }  // namespace zar::rc
 // clang-format on

@@ -46,7 +46,8 @@ Rc setReparsePoint(DataHandle& object) {
     traceErrorMsg(TR_FILEOPS,
                   "HlClose(): Setting reparse point for '%s' failed, DeviceIoControl: Win32 RC=%u .\n",
                   object.name, error);
-    return TransWin32RC(error, u"HlClose(): DeviceIoControl");
+    return error == ERROR_NOT_SUPPORTED ? rc::keepsNoLinks
+                                        : TransWin32RC(error, u"HlClose(): DeviceIoControl");
 }
 
 Rc setTimes(const DataHandle& object) {

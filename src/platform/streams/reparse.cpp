@@ -217,7 +217,9 @@ DWORD makeLink(DiskFile& file, std::span<const BYTE> block) {
             return Descriptor();
         });
     return replace(file, S_IFLNK, [&](int directory, const char* name) {
-        return symlinkat(text.c_str(), directory, name) == 0 ? openLink(directory, name, text) : Descriptor();
+        if (symlinkat(text.c_str(), directory, name) == 0) return openLink(directory, name, text);
+        if (errno == EPERM || errno == ENOSYS) errno = EOPNOTSUPP;  // so says a disk that has no links
+        return Descriptor();
     });
 }
 
