@@ -45,8 +45,8 @@ TEST_F(NewFolder, isOpenAndHasItsProtection) {
     EXPECT_EQ(errno, EEXIST);
 }
 
-// Somebody exchanges names all the time: with a closed folder that stays, and with what another restore has made
-// a moment before.
+// Somebody exchanges names all the time: with a closed folder that stays, and with what another restore has
+// made a moment before.
 TEST_F(NewFolder, isNeverAnotherOneThatGetsItsName) {
     const Descriptor theirs = makeFolder(top_.number(), "theirs", 0700);
     ASSERT_EQ(mkdirat(theirs.number(), "letter", 0700), 0);

@@ -104,9 +104,10 @@ bool othersMayHaveMade(int folder) {
     return makeSome || !isWhole;
 }
 
-bool OthersAround::mayExchange(uid_t owner) const {
-    return mayWrite ||
-           std::ranges::any_of(owners, [owner](uid_t who) { return who != owner && !isTrusted(who); });
+bool OthersAround::mayExchange(uid_t owner, uid_t other) const {
+    return mayWrite || std::ranges::any_of(owners, [=](uid_t who) {
+               return who != owner && who != other && !isTrusted(who);
+           });
 }
 
 }  // namespace zar

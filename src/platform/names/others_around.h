@@ -21,8 +21,8 @@ struct OthersAround {
     bool areKeptOut = false;    // somebody does
     std::vector<uid_t> keepers;  // who let nobody in but themselves
 
-    // Whether somebody who isn't trusted but the `owner` could have put there what is there.
-    bool mayExchange(uid_t owner = 0) const;
+    // Whether somebody else than these two, and who is trusted, could have put there what is there.
+    bool mayExchange(uid_t owner = 0, uid_t other = 0) const;
 };
 OthersAround othersAround(int folder);
 

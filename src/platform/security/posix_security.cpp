@@ -346,9 +346,9 @@ static bool mayUse(uid_t user, const Protection& folder) {
     return isTrusted(user) || (allowed & toReadAndEnter) == toReadAndEnter;
 }
 
-static bool othersMayHavePut(const OpenFile& folder, uid_t owner) {
+static bool othersMayHavePut(const OpenFile& folder, uid_t owner, uid_t other) {
     const Descriptor above(openat(folder.descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    return othersAround(above.number()).mayExchange(owner);
+    return othersAround(above.number()).mayExchange(owner, other);
 }
 
 bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool changesHands) {
@@ -359,7 +359,7 @@ bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool c
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
     return now.facts.owner != then.facts.owner &&
            (!mayUse(now.facts.owner, then) || (changesHands && !mayUse(then.facts.owner, now))) &&
-           othersMayHavePut(*file, isNamed ? now.facts.owner : 0);
+           othersMayHavePut(*file, isNamed ? now.facts.owner : 0, 0);
 }
 
 bool opensOther(HANDLE folder, SecurityBytes descriptor) {
@@ -368,9 +368,8 @@ bool opensOther(HANDLE folder, SecurityBytes descriptor) {
     const OpenFile* const file = openFile(folder);
     if (!file || readProtection(file->object(), now, stored) != 0) return false;
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now), both = rightsOfBoth(now, then);
-    return now.facts.owner == then.facts.owner &&
-           (((then.facts.mode & ~both.facts.mode) & 0777) != 0 || then.access != both.access) &&
-           othersMayHavePut(*file, now.facts.owner);
+    return ((then.facts.mode & ~both.facts.mode & (S_IRWXG | S_IRWXO)) != 0 || then.access != both.access) &&
+           othersMayHavePut(*file, now.facts.owner, then.facts.owner);
 }
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
