@@ -315,8 +315,9 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
 
 void tellOfUnkeptDatabases(const baSpec& spec) {
     const std::u16string& places = spec.extras.find<SnapshotRequest>()->unwantedOf;
-    if (places.empty()) return;
-    const std::vector<std::string> databases = databasesAtWork(linuxPathsOf(places));
+    const std::vector<std::string> paths = linuxPathsOf(places);
+    const std::vector<std::string> databases =
+        paths.empty() ? std::vector<std::string>() : databasesAtWork(paths);  // of no places: all there are
     if (databases.empty()) return;
     using enum RequestType;
     const auto isLeftOut = unreadPaths(isOneOf(spec.opType, incremental, incrByDate, selective), places);

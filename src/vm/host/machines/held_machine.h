@@ -1,6 +1,6 @@
-// A machine that is off, but whose disks are needed, and libvirt alone can open them: it is started paused, with
-// its name and UUID and nothing but its disks. Its definition stays as it is, and what else it needs may be
-// missing.
+// A machine that is off, but whose disks are needed, and libvirt alone can open them, as enciphered ones: it
+// reveals a private secret to nobody but QEMU. The machine is started paused, with its name and UUID and
+// nothing but its disks. Its definition stays as it is, and what else it needs may be missing.
 #pragma once
 
 #include <sys/types.h>
