@@ -76,11 +76,10 @@ private:
         return std::ranges::any_of(kept_, [&](const auto& folder) { return name.starts_with(folder); });
     }
     static bool holdsBackups(const Listing& listing) {
-        const auto has = [](const DirEntryList& entries, std::u16string_view name) {
-            return std::ranges::any_of(entries,
-                                       [&](const auto& entry) { return entry->name.view() == name; });
+        const auto has = [](const auto& entries, std::u16string_view name) {
+            return std::ranges::any_of(entries, [&](const auto& entry) { return nameOf(*entry) == name; });
         };
-        return has(listing.files, u"\\catalogue.db") && has(listing.files, u"\\key") &&
+        return has(listing.files.entries, u"\\catalogue.db") && has(listing.files.entries, u"\\key") &&
                has(listing.directories, u"\\data");
     }
     void keep(std::u16string folder) {

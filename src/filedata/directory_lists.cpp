@@ -24,11 +24,10 @@ bool obeysExcludeDir(OperationKind kind) {
 
 constexpr OperationKind withoutBindingFiles{33};
 
-void tell(const DirRequest& request, MessageNumber message, const DirEntry& entry) {
+void tell(const DirRequest& request, MessageNumber message, std::u16string_view name) {
     const fileSpec_t& directory = request.scan.directory;
     raiseGlobalRC(message);
-    if (request.events)
-        request.events->addEvent3(message, fmGetRealFsName(directory), directory.hl, entry.name);
+    if (request.events) request.events->addEvent3(message, fmGetRealFsName(directory), directory.hl, name);
 }
 
 void auditExcluded(const DirRequest& request, const DirEntry& entry) {
@@ -36,15 +35,15 @@ void auditExcluded(const DirRequest& request, const DirEntry& entry) {
     auditLogWrite(nlMsgTextW(1660, fmGetRealFsName(directory), directory.hl, entry.name));
 }
 
-void sortByName(const DirRequest& request, DirEntryList& list) {
+void sortByName(const DirRequest& request, auto& list) {
     const NameOrder order(request.scan.directory);
     std::sort(list.begin(), list.end(),
-              [&](const auto& a, const auto& b) { return order(a->name, b->name); });
+              [&](const auto& a, const auto& b) { return order(nameOf(*a), nameOf(*b)); });
     if (order.isCaseSensitive() || !psGetCaseSensitiveAware()) return;
     // The server would take two spellings for one object.
     const auto isRepeated = [&](const auto& a, const auto& b) {
-        const bool same = order.compare(a->name, b->name) == 0;
-        if (same) tell(request, 14045, *b);
+        const bool same = order.compare(nameOf(*a), nameOf(*b)) == 0;
+        if (same) tell(request, 14045, nameOf(*b));
         return same;
     };
     list.erase(std::unique(list.begin(), list.end(), isRepeated), list.end());
@@ -52,7 +51,21 @@ void sortByName(const DirRequest& request, DirEntryList& list) {
 
 }  // namespace
 
-DirListing::DirListing(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files)
+DirEntry entryOf(const FileEntry& file) {
+    return {.name = file.name(),
+            .attrib = file.attrib(),
+            .changeTime = file.changeTime,
+            .fileIndex = file.fileIndex,
+            .state = file.state};
+}
+
+void FileEntryList::add(const DirEntry& entry) {
+    if (!packer_) packer_ = std::make_unique<AttributePacker>();
+    entries.push_back(FileEntry::make(entry.name, entry.attrib, *packer_,
+                                      {entry.changeTime, entry.fileIndex, entry.state}));
+}
+
+DirListing::DirListing(const DirRequest& wanted, DirEntryList* directories, FileEntryList* files)
     : request_(wanted), directories_(directories), files_(files) {
     if (!files) request_.scan.kinds = EntryKinds::directories;
     if (!directories) request_.scan.kinds = EntryKinds::files;
@@ -116,7 +129,7 @@ Rc DirListing::read() {
             case State::excluded:
                 break;
             case State::nameTooLong:
-                tell(request_, 14018, entry_);
+                tell(request_, 14018, entry_.name);
                 break;
         }
     }
@@ -126,14 +139,15 @@ bool DirListing::next() try {
     if (rc_.failed()) return false;
     if (rc_ = read(); rc_.ok()) {
         const bool unknown = entry_.attrib.type == objectType::notFound;
-        if (unknown && directories_ && files_) files_->push_back(std::make_unique<DirEntry>(entry_));
-        DirEntryList* list = entry_.isDirectory() || (unknown && directories_) ? directories_ : files_;
-        if (list) list->push_back(std::make_unique<DirEntry>(std::move(entry_)));
+        const bool isDirectory = entry_.isDirectory();
+        if (files_ && !isDirectory) files_->add(entry_);
+        if (directories_ && (isDirectory || unknown))
+            directories_->push_back(std::make_unique<DirEntry>(std::move(entry_)));
         return true;
     }
     scan_.reset();
-    for (DirEntryList* list : {directories_, files_})
-        if (list) sortByName(request_, *list);
+    if (directories_) sortByName(request_, *directories_);
+    if (files_) sortByName(request_, files_->entries);
     return false;
 } catch (const std::bad_alloc&) {
     // An entry is missing now, whoever goes on.
@@ -142,7 +156,7 @@ bool DirListing::next() try {
     return false;
 }
 
-Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files) {
+Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, FileEntryList* files) {
     DirListing listing(wanted, directories, files);
     while (listing.next()) {
     }

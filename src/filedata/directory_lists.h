@@ -1,7 +1,8 @@
 // Directories as a backup wants them: two sorted lists, each entry bound to its management
 // class, with everything told that was left out or could not be read.
 //
-//     DirEntryList directories, files;
+//     DirEntryList directories;
+//     FileEntryList files;
 //     const Rc rc = fioGetDirEntries({.scan = {spec}, .rules = policy.rules()}, &directories, &files);
 //
 // After a failure the directory was not read, or not to its end: what is missing from the
@@ -18,12 +19,38 @@
 #include "localdb/codes.h"
 #include "localdb/fs_statistics.h"
 #include "object/file_spec.h"
+#include "object/packed_attributes.h"
 #include "options/policy/policy_binding.h"
 
 namespace zar {
 
 // About 400 bytes an entry.
 using DirEntryList = std::vector<std::unique_ptr<DirEntry>>;
+
+// Of files there may be hundreds of thousands in one directory: about 120 bytes each.
+struct FileEntryFacts {
+    std::uint64_t changeTime = 0, fileIndex = 0;
+    DirEntry::State state = DirEntry::State::good;
+};
+using FileEntry = PackedObject<FileEntryFacts>;
+DirEntry entryOf(const FileEntry& file);
+
+inline std::u16string_view nameOf(const DirEntry& entry) {
+    return entry.name;
+}
+inline std::u16string_view nameOf(const FileEntry& file) {
+    return file.name();
+}
+
+class FileEntryList {
+public:
+    void add(const DirEntry& entry);
+
+    std::vector<FileEntry::Ptr> entries;
+
+private:
+    std::unique_ptr<AttributePacker> packer_;  // of the entries, wherever the list goes
+};
 
 struct DirRequest {
     ScanRequest scan;
@@ -41,13 +68,13 @@ struct DirRequest {
 // Directories that EXCLUDE.DIR keeps out are in no list; other excluded objects are, and
 // their binding says so. An object that can't be read is listed as unreadable, in both
 // lists when nobody knows what it is.
-Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files);
+Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, FileEntryList* files);
 
 // The same lists, entry by entry. Threads may take turns with it.
 class DirListing {
 public:
     // The lists belong to the caller and stay where they are.
-    DirListing(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files);
+    DirListing(const DirRequest& wanted, DirEntryList* directories, FileEntryList* files);
     // False when the lists are as complete as they can be, and in order.
     bool next();
     Rc result() const { return rc_ == rc::finished ? Rc() : rc_; }
@@ -60,7 +87,7 @@ private:
     DirRequest request_;
     DirScanPtr scan_;  // until the end
     DirEntryList* const directories_;
-    DirEntryList* const files_;
+    FileEntryList* const files_;
     DirEntry entry_;
     Rc rc_;
 };

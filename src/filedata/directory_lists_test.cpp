@@ -22,9 +22,9 @@ namespace fs = std::filesystem;
 using Names = std::vector<std::u16string>;
 using State = DirEntry::State;
 
-Names namesOf(const DirEntryList& list) {
+Names namesOf(const auto& list) {
     Names names;
-    for (const auto& entry : list) names.push_back(entry->name.str());
+    for (const auto& entry : list) names.emplace_back(nameOf(*entry));
     return names;
 }
 
@@ -69,13 +69,15 @@ TEST_F(Lists, areSortedAndBound) {
     DirectoryFigures figures;
     request.figures = &figures;
 
-    DirEntryList directories, files;
+    DirEntryList directories;
+    FileEntryList files;
     ASSERT_EQ(fioGetDirEntries(request, &directories, &files), rc::success);
     EXPECT_EQ(namesOf(directories), (Names{u"\\Sub", u"\\sub"}));
-    EXPECT_EQ(namesOf(files), (Names{u"\\A", u"\\B", u"\\a", u"\\a.tmp", u"\\b", u"\\c"}));
-    for (const auto& entry : files) {
-        EXPECT_EQ(isExcluded(pbDecision(entry->attrib)), entry->name == u"\\a.tmp");
-        EXPECT_EQ(entry->attrib.mcNum, 3u);
+    EXPECT_EQ(namesOf(files.entries), (Names{u"\\A", u"\\B", u"\\a", u"\\a.tmp", u"\\b", u"\\c"}));
+    for (const FileEntry::Ptr& file : files.entries) {
+        const DirEntry entry = entryOf(*file);
+        EXPECT_EQ(isExcluded(pbDecision(entry.attrib)), entry.name == u"\\a.tmp");
+        EXPECT_EQ(entry.attrib.mcNum, 3u);
     }
     EXPECT_EQ(pbDecision(directories[0]->attrib), Decision::notExcluded);
     EXPECT_EQ(figures.directories, 3u);
@@ -99,9 +101,9 @@ TEST_F(Lists, areSortedAndBound) {
 TEST_F(Lists, holdOneSpellingWhereTheServerKnowsOne) {
     for (const char* name : {"t/b", "t/B", "t/a", "t/C"}) machine_.write(name, "1");
     const auto list = [&] {
-        DirEntryList files;
+        FileEntryList files;
         EXPECT_EQ(fioGetDirEntries({.scan = {.directory = directory(u"\\t")}}, nullptr, &files), rc::success);
-        return files.size() == 4 ? Names() : namesOf(files);
+        return files.entries.size() == 4 ? Names() : namesOf(files.entries);
     };
     FileSubsystem subsystem;
     const Present<FileSubsystem> present(subsystem);
@@ -123,11 +125,13 @@ TEST_F(Lists, keepWhatCannotBeRead) {
     ASSERT_EQ(chmod(machine_.linuxPath("t/named").c_str(), 0744), 0);
     ASSERT_EQ(chmod(machine_.folder().c_str(), 0755), 0);
     const auto list = [&] {
-        DirEntryList directories, files;
+        DirEntryList directories;
+        FileEntryList files;
         const DirRequest request{.scan = {.directory = directory(u"\\t\\named")}, .rules = rules({})};
         if (fioGetDirEntries(request, &directories, &files).failed()) return 1;
-        if (namesOf(directories) != Names{u"\\d"} || files.size() != 2) return 2;
-        return directories[0]->state == State::unreadable && files[0]->state == State::unreadable ? 0 : 3;
+        if (namesOf(directories) != Names{u"\\d"} || files.entries.size() != 2) return 2;
+        return directories[0]->state == State::unreadable && files.entries[0]->state == State::unreadable ? 0
+                                                                                                          : 3;
     };
     EXPECT_EQ(asNobody(list), 0);
 
@@ -138,11 +142,11 @@ TEST_F(Lists, keepWhatCannotBeRead) {
         std::string text;
     } received;
     DEventCollector events;
-    DirEntryList files;
+    FileEntryList files;
     const DirRequest limited{.scan = {.directory = directory(u"\\t\\named"), .limits = {1024, 256}},
                              .events = &events};
     EXPECT_EQ(fioGetDirEntries(limited, nullptr, &files), rc::success);
-    EXPECT_EQ(namesOf(files), Names{u"\\f"});
+    EXPECT_EQ(namesOf(files.entries), Names{u"\\f"});
     events.replay(received, 0);
     EXPECT_EQ(received.text, "14018 \\t\\named \\xx");
     EXPECT_GT(messages_.rc().get(), 0);
@@ -159,7 +163,8 @@ TEST_F(Lists, endWithAFailureWhenReadingFails) {
         FailingDirectory directory;
     } failure(machine_);
     const Present<ExcludeCache> present(failure);
-    DirEntryList directories, files;
+    DirEntryList directories;
+    FileEntryList files;
     const DirRequest request{.scan = {.directory = fmNewFileSpec(u"P:", u"\\", u"")}};
     EXPECT_EQ(fioGetDirEntries(request, &directories, &files), rc::fileSystemUnusable);
     EXPECT_TRUE(failure.directory.hasFailed());

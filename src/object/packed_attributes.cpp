@@ -53,7 +53,7 @@ std::size_t AttributePacker::placeOf(const Shared& wanted) {
 
 // A bit for each field that differs from the first record's, then these fields, seven bits in a
 // byte.
-void AttributePacker::pack(const attrib_t& attrib, std::vector<std::uint8_t>& packed) {
+const std::vector<std::uint8_t>& AttributePacker::pack(const attrib_t& attrib) {
     Values values{};
     std::size_t count = 0;
     forEachField(attrib, [&](auto member) { values[count++] = static_cast<std::uint64_t>(member); });
@@ -62,16 +62,17 @@ void AttributePacker::pack(const attrib_t& attrib, std::vector<std::uint8_t>& pa
     hasFirst_ = true;
 
     std::uint64_t differing = 0;
-    packed.resize(sizeof differing);
+    packed_.resize(sizeof differing);
     for (std::size_t i = 0; i < values.size(); ++i) {
         std::uint64_t difference = values[i] ^ first_[i];
         if (difference == 0) continue;
         differing |= std::uint64_t{1} << i;
         for (; difference >= 0x80; difference >>= 7)
-            packed.push_back(static_cast<std::uint8_t>(difference | 0x80));
-        packed.push_back(static_cast<std::uint8_t>(difference));
+            packed_.push_back(static_cast<std::uint8_t>(difference | 0x80));
+        packed_.push_back(static_cast<std::uint8_t>(difference));
     }
-    std::memcpy(packed.data(), &differing, sizeof differing);
+    std::memcpy(packed_.data(), &differing, sizeof differing);
+    return packed_;
 }
 
 attrib_t AttributePacker::unpack(const std::uint8_t* packed) const {

@@ -7,11 +7,9 @@ namespace {
 
 TEST(PackedAttributes, comeBackWhole) {
     AttributePacker packer;
-    std::vector<std::uint8_t> packed;
     attrib_t attrib;
     attrib.dep.special = std::make_shared<std::vector<std::uint8_t>>(3, std::uint8_t{1});
-    packer.pack(attrib, packed);
-    EXPECT_EQ(packer.unpack(packed.data()).dep.special, attrib.dep.special);
+    EXPECT_EQ(packer.unpack(packer.pack(attrib).data()).dep.special, attrib.dep.special);
 
     // Each byte by itself. Only the gaps between members may be lost.
     const auto lostOf = [&](const void* from, const void* to) {
@@ -21,8 +19,7 @@ TEST(PackedAttributes, comeBackWhole) {
             if (byte < from || byte >= to) continue;
             attrib = {};
             *byte ^= 1;
-            packer.pack(attrib, packed);
-            const attrib_t back = packer.unpack(packed.data());
+            const attrib_t back = packer.unpack(packer.pack(attrib).data());
             lost += reinterpret_cast<const std::uint8_t*>(&back)[byte - record] != *byte;
         }
         return lost;
@@ -34,14 +31,13 @@ TEST(PackedAttributes, comeBackWhole) {
 
 TEST(PackedAttributes, ofOneFolderAreSmall) {
     AttributePacker packer;
-    std::vector<std::uint8_t> packed;
     attrib_t attrib;
     attrib.dep.securityCRC = 0x12345678;
     for (std::uint64_t i = 0; i < 1000; ++i) {
         attrib.fileSize = i * 1000;
         attrib.dep.ftCreationTime = attrib.dep.ftLastAccessTime = attrib.dep.ftLastWriteTime =
             0x1DB000000000000 + i * 0x123456789;
-        packer.pack(attrib, packed);
+        const std::vector<std::uint8_t>& packed = packer.pack(attrib);
         EXPECT_LE(packed.size(), 40u);
         EXPECT_EQ(packer.unpack(packed.data()).dep.ftLastWriteTime, attrib.dep.ftLastWriteTime);
     }

@@ -1,7 +1,6 @@
 #include "verbs/directory_tree.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 #include <utility>
 
@@ -13,19 +12,6 @@
 namespace zar {
 namespace {
 
-// An object and its name in one piece of memory.
-template <class T>
-void* memoryFor(std::u16string_view name) {
-    void* const memory = ::operator new(sizeof(T) + name.size() * sizeof(char16_t));
-    if (!name.empty())
-        std::memcpy(static_cast<std::byte*>(memory) + sizeof(T), name.data(), name.size() * sizeof(char16_t));
-    return memory;
-}
-template <class T>
-std::u16string_view nameBehind(const T* object, std::size_t size) {
-    return {reinterpret_cast<const char16_t*>(object + 1), size};
-}
-
 Rc withoutMemory() {
     (void)trMsgPrintfIf(TR_ERROR, 20480);
     return rc::noMemory;
@@ -33,33 +19,28 @@ Rc withoutMemory() {
 
 }  // namespace
 
-void DirTreeDelete::operator()(DirFile* file) const {
-    file->~DirFile();
-    ::operator delete(file);
-}
 void DirTreeDelete::operator()(DirNode* node) const {
     node->~DirNode();
     ::operator delete(node);
 }
 
-std::u16string_view DirFile::name() const {
-    return nameBehind(this, nameSize_);
-}
 std::u16string_view DirNode::name() const {
-    return nameBehind(this, nameSize_);
+    return {reinterpret_cast<const char16_t*>(this + 1), nameSize_};
 }
 
 // Files that came out of order are put in order when somebody looks. Of several with one
 // name the first keeps its value, and the last one's attributes count.
 std::span<const DirFilePtr> DirNode::files() const {
     if (filesInOrder_) return files_;
+    const NameOrder& order = tree_->order_;
     std::stable_sort(files_.begin(), files_.end(), [&](const DirFilePtr& a, const DirFilePtr& b) {
-        return order_->compare(a->name(), b->name()) < 0;
+        return order.compare(a->name(), b->name()) < 0;
     });
     std::size_t kept = 1;
     for (std::size_t i = 1; i < files_.size(); ++i) {
-        if (order_->compare(files_[kept - 1]->name(), files_[i]->name()) == 0)
-            files_[kept - 1]->attrib = std::move(files_[i]->attrib);
+        DirFilePtr& last = files_[kept - 1];
+        if (order.compare(last->name(), files_[i]->name()) == 0)
+            last = DirFile::make(last->name(), files_[i]->attrib(), tree_->packer_, *last);
         else if (kept++ != i)
             files_[kept - 1] = std::move(files_[i]);
     }
@@ -75,11 +56,13 @@ DirTree::DirTree(const NameOrder& order, char16_t escape)
 
 DirTree::~DirTree() = default;
 
-DirNodePtr DirTree::makeNode(std::u16string_view name, DirNode* parent) const {
-    DirNodePtr node(new (memoryFor<DirNode>(name)) DirNode);
+DirNodePtr DirTree::makeNode(std::u16string_view name, DirNode* parent) {
+    void* const memory = ::operator new(sizeof(DirNode) + name.size() * sizeof(char16_t));
+    DirNodePtr node(new (memory) DirNode);
+    std::ranges::copy(name, reinterpret_cast<char16_t*>(node.get() + 1));
     node->nameSize_ = static_cast<std::uint32_t>(name.size());
     node->parent_ = parent;
-    node->order_ = &order_;
+    node->tree_ = this;
     return node;
 }
 
@@ -164,16 +147,10 @@ Rc DirTree::dtAddEntry(std::u16string_view directory, std::u16string_view name, 
     DirNode& node = *find(directory, Missing::create);
     std::vector<DirFilePtr>& files = node.files_;
     const int toLast = files.empty() ? 1 : order_.compare(name, files.back()->name());
-    if (toLast == 0) {
-        files.back()->attrib = attrib;
-        return {};
-    }
-    DirFilePtr file(new (memoryFor<DirFile>(name)) DirFile);
-    file->nameSize_ = static_cast<std::uint32_t>(name.size());
-    file->attrib = attrib;
-    file->value = value;
-    file->insDate = insDate;
-    files.push_back(std::move(file));
+    if (toLast == 0)
+        files.back() = DirFile::make(files.back()->name(), attrib, packer_, *files.back());
+    else
+        files.push_back(DirFile::make(name, attrib, packer_, {value, insDate}));
     if (toLast < 0) node.filesInOrder_ = false;
     return {};
 } catch (const std::bad_alloc&) {
@@ -240,7 +217,8 @@ Rc DirTree::dtWalk(std::u16string_view start, const std::function<Rc(const Objec
     const auto enter = [&](const DirNode& node) -> Rc {
         levels.push_back({&node, 0});
         for (const DirFilePtr& file : node.files())
-            if (Rc rc = visit({path, file->name(), file->attrib, file->value, false}); rc.failed()) return rc;
+            if (Rc rc = visit({path, file->name(), file->attrib(), file->value, false}); rc.failed())
+                return rc;
         return {};
     };
     const DirNode* const top = find(start, Missing::ignore);

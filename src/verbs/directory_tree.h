@@ -10,7 +10,7 @@
 // A path is a row of names that each begin with the delimiter: "\a\b" is "\b" in "\a". The
 // tree's one order of names, that of its file space, decides which names are the same.
 //
-// A million files take about 330 bytes each beside their names. One thread at a time.
+// A million files take about 80 bytes each beside their names. One thread at a time.
 #pragma once
 
 #include <cstddef>
@@ -26,38 +26,26 @@
 #include "base/rc.h"
 #include "filedata/object_names.h"
 #include "object/attributes.h"
+#include "object/packed_attributes.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {
 
-class DirFile;
 class DirNode;
 class DirTree;
 
-// Files and directories lie in one piece of memory with their names.
-struct DirTreeDelete {
-    void operator()(DirFile* file) const;
-    void operator()(DirNode* node) const;
-};
-using DirFilePtr = std::unique_ptr<DirFile, DirTreeDelete>;
-using DirNodePtr = std::unique_ptr<DirNode, DirTreeDelete>;
-
-class DirFile {
-public:
-    std::u16string_view name() const;
-
-    attrib_t attrib;
+struct DirFileFacts {
     std::uint64_t value = 0;  // the caller's: the server's id of the object
     dsDate insDate;           // when the server got it, where the caller says so
-
-private:
-    friend class DirTree;
-    friend struct DirTreeDelete;
-    DirFile() = default;
-    ~DirFile() = default;
-
-    std::uint32_t nameSize_ = 0;
 };
+using DirFile = PackedObject<DirFileFacts>;
+using DirFilePtr = DirFile::Ptr;
+
+// Directories lie in one piece of memory with their names.
+struct DirTreeDelete {
+    void operator()(DirNode* node) const;
+};
+using DirNodePtr = std::unique_ptr<DirNode, DirTreeDelete>;
 
 class DirNode {
 public:
@@ -85,7 +73,7 @@ private:
     std::uint64_t value_ = 0;
     std::vector<DirNodePtr> directories_;
     mutable std::vector<DirFilePtr> files_;
-    const NameOrder* order_ = nullptr;
+    DirTree* tree_ = nullptr;
     mutable bool filesInOrder_ = true;
     std::uint32_t nameSize_ = 0;
 };
@@ -137,14 +125,16 @@ public:
     void dtDump() const;
 
 private:
+    friend class DirNode;
     enum class Missing : bool { ignore, create };
     DirNode* find(std::u16string_view path, Missing missing);
-    DirNodePtr makeNode(std::u16string_view name, DirNode* parent) const;
+    DirNodePtr makeNode(std::u16string_view name, DirNode* parent);
     std::size_t childPlace(const DirNode& parent, std::u16string_view name, bool& found) const;
     std::size_t nameEnd(std::u16string_view path, std::size_t start) const;
 
     const NameOrder order_;
     const char16_t escape_;
+    AttributePacker packer_;  // of all files
     DirNodePtr root_;
     std::size_t directoryCount_ = 1;
 

@@ -32,7 +32,7 @@ struct DirectoryTree : testing::Test {
     static std::string filesOf(const DirNode& directory) {
         std::string text;
         for (const DirFilePtr& file : directory.files())
-            text += toUtf8(file->name()) + ":" + std::to_string(file->attrib.fileSize) + " ";
+            text += toUtf8(file->name()) + ":" + std::to_string(file->attrib().fileSize) + " ";
         return text;
     }
 

@@ -74,7 +74,7 @@ private:
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
     void notRead(const fileSpec_t& directory) override;
-    bool isLeftOut(const fileSpec_t& directory, const DirEntry& entry) const;
+    bool isLeftOut(const fileSpec_t& directory, std::u16string_view name, bool isDirectory) const;
     bool isChanged(const Former& former, std::u16string_view path, attrib_t& attrib) const;
     bool isAbsolute(const attrib_t& attrib) const;
     bool liesReadable(const Former& former, const fileSpec_t& object, const attrib_t& attrib) const;
@@ -237,12 +237,12 @@ Rc ComponentWalk::visit(const fileSpec_t& place, DirEntry& entry) {
 
 // --- Objects ---
 
-bool ComponentWalk::isLeftOut(const fileSpec_t& directory, const DirEntry& entry) const {
-    const std::u16string_view name = std::u16string_view(entry.name).substr(1);
+bool ComponentWalk::isLeftOut(const fileSpec_t& directory, std::u16string_view name, bool isDirectory) const {
+    name.remove_prefix(1);
     const auto fits = [&](std::u16string_view pattern) {
         return pattern == u"*" || StrWildMatch(name, pattern, u'*', u'?', !fioFsIsCaseSensitive(directory));
     };
-    if (!entry.isDirectory() && !fits(files_->filespec)) return true;
+    if (!isDirectory && !fits(files_->filespec)) return true;
     if (name.starts_with(u"$KRV")) return true;  // a temporary file of ours
     const std::u16string place = fmGetRealVolume(directory) + directory.hl.str();
     return std::ranges::any_of(component_->excludeList, [&](const VssFiledesc& excluded) {
@@ -252,13 +252,14 @@ bool ComponentWalk::isLeftOut(const fileSpec_t& directory, const DirEntry& entry
 }
 
 Rc ComponentWalk::compare(const fileSpec_t& directory, Listing& listing) {
-    for (DirEntryList* list : {&listing.directories, &listing.files}) {
-        std::erase_if(*list,
-                      [&](const std::unique_ptr<DirEntry>& entry) { return isLeftOut(directory, *entry); });
-        if (list == &listing.directories && !files_->recursive) continue;
-        if (const Rc rc = compareEach(directory, *list); rc.failed()) return rc;
-    }
-    return {};
+    std::erase_if(listing.directories, [&](const std::unique_ptr<DirEntry>& entry) {
+        return isLeftOut(directory, entry->name, entry->isDirectory());
+    });
+    std::erase_if(listing.files.entries,
+                  [&](const FileEntry::Ptr& file) { return isLeftOut(directory, file->name(), false); });
+    if (files_->recursive)
+        if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
+    return compareEach(directory, listing.files);
 }
 
 // What lies there is in the new group as it was in the former one.

@@ -24,7 +24,8 @@ public:
     // For the walk, once: reads what is left. As fioGetDirEntries.
     Rc finish(EntriesAhead& entries);
 
-    DirEntryList directories, files;
+    DirEntryList directories;
+    FileEntryList files;
     DEventCollector events;
     DirectoryFigures figures;
     FolderPtr folder;

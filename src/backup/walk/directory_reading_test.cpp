@@ -29,9 +29,10 @@ TEST(DirectoryReading, losesNothingWhenTheWalkTakesOver) {
         std::jthread other([&] { reading.readAhead(ahead); });
         std::this_thread::sleep_for(std::chrono::microseconds(10 * round));
         ASSERT_EQ(reading.finish(ahead), Rc());
-        ASSERT_EQ(reading.files.size(), files);
+        ASSERT_EQ(reading.files.entries.size(), files);
         ASSERT_EQ(reading.directories.size(), 1u);
-        ASSERT_TRUE(std::ranges::is_sorted(reading.files, {}, [](const auto& entry) { return entry->name; }));
+        ASSERT_TRUE(std::ranges::is_sorted(reading.files.entries, {},
+                                           [](const auto& entry) { return entry->name(); }));
     }
     EXPECT_EQ(ahead, 0u);
 
@@ -39,9 +40,9 @@ TEST(DirectoryReading, losesNothingWhenTheWalkTakesOver) {
     ahead = 1'000'000;
     DirectoryReading reading({.scan = {.directory = fmNewFileSpec(u"C:", u"\\t", u"")}});
     reading.readAhead(ahead);
-    EXPECT_TRUE(reading.files.empty());
+    EXPECT_TRUE(reading.files.entries.empty());
     EXPECT_EQ(reading.finish(ahead), Rc());
-    EXPECT_EQ(reading.files.size(), files);
+    EXPECT_EQ(reading.files.entries.size(), files);
     EXPECT_EQ(ahead, 1'000'000u);
 }
 

@@ -62,14 +62,26 @@ std::pair<std::uint64_t, std::uint64_t> lookOf(const attrib_t& attrib) {
     return {attrib.fileSize, attrib.dep.ftLastWriteTime};
 }
 
-ServerObject objectOf(const DirFile& file) {
-    return {file.name(), &file.attrib, file.insDate, file.value};
-}
 // Of a directory that is only known from the paths of others the server has nothing itself.
 ServerObject objectOf(const DirNode& directory) {
     return {directory.name(), directory.attrib(), directory.record() ? directory.record()->insDate : dsDate(),
             directory.value()};
 }
+
+// Both lists of a directory, an object at a time: that of a file is unpacked for it.
+struct AtHand {
+    DirEntry entry;
+    attrib_t stored;
+
+    DirEntry& take(const std::unique_ptr<DirEntry>& directory) { return *directory; }
+    DirEntry& take(const FileEntry::Ptr& file) { return entry = entryOf(*file); }
+
+    ServerObject known(const DirNode& directory) { return objectOf(directory); }
+    ServerObject known(const DirFile& file) {
+        stored = file.attrib();
+        return {file.name(), &stored, file.insDate, file.value};
+    }
+};
 
 class IncrementalWalk final : public OperandWalk {
 public:
@@ -95,7 +107,7 @@ private:
     void notRead(const fileSpec_t& directory) override;
 
     template <class Server>
-    Rc ProcList(const fileSpec_t& directory, DirEntryList& local, std::span<const Server> server);
+    Rc ProcList(const fileSpec_t& directory, const auto& local, std::span<const Server> server);
     Rc lookUp(const fileSpec_t& object, DirEntry& entry);
 
     // --- One object ---
@@ -129,7 +141,7 @@ private:
     using Look = std::pair<std::uint64_t, std::uint64_t>;  // size and date
     using Looks = std::map<std::u16string, Look>;          // by names
     bool forgetsChanges(const fileSpec_t& directory) const;
-    void noteLooks(const DirEntryList& local, Looks known);
+    void noteLooks(const FileEntryList& local, Looks known);
     void lookAround(const fileSpec_t& directory);
     bool mayBeAnother(const fileSpec_t& object, DirEntry& entry);
     Rc settleDoubts();
@@ -300,19 +312,22 @@ Rc IncrementalWalk::walkMoved() {
 }
 
 Rc IncrementalWalk::readAgain(const std::u16string& path) {
-    DirEntryList directories, files;
+    DirEntryList directories;
+    FileEntryList files;
     FolderPtr folder;
     DirRequest request = requestFor(objectAt(path, {}), false, {});
     request.folder = &folder;
     if (fioGetDirEntries(request, &directories, &files).failed()) return {};  // it is gone since
     if (folder) read_.add(path, *folder);
-    for (const DirEntryList* const list : {&directories, &files})
-        for (const std::unique_ptr<DirEntry>& entry : *list) {
-            const bool isDirectory = entry->isDirectory();
-            const std::u16string whole = path + entry->name.str();
-            if (entry->changeTime < begun_ || (isDirectory && read_.has(whole, entry->seen.number))) continue;
-            if (const Rc rc = visitChanged(objectAt(path, entry->name), isDirectory); rc.failed()) return rc;
-        }
+    for (const std::unique_ptr<DirEntry>& entry : directories) {
+        const bool isDirectory = entry->isDirectory();
+        const std::u16string whole = path + entry->name.str();
+        if (entry->changeTime < begun_ || (isDirectory && read_.has(whole, entry->seen.number))) continue;
+        if (const Rc rc = visitChanged(objectAt(path, entry->name), isDirectory); rc.failed()) return rc;
+    }
+    for (const FileEntry::Ptr& file : files.entries)
+        if (file->changeTime >= begun_)
+            if (const Rc rc = visitChanged(objectAt(path, file->name()), false); rc.failed()) return rc;
     return {};
 }
 
@@ -342,10 +357,10 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
         if (takesAllNames()) {
             Looks looks;
             if (forgetsChanges(directory))
-                for (const DirFilePtr& file : known) looks.emplace(file->name(), lookOf(file->attrib));
+                for (const DirFilePtr& file : known) looks.emplace(file->name(), lookOf(file->attrib()));
             noteLooks(listing.files, std::move(looks));
         }
-        rc = ProcList(directory, listing.files, known);
+        rc = ProcList(directory, listing.files.entries, known);
     }
     if (node) inventory_.leaveDirectory(*node);
     return rc;
@@ -353,23 +368,24 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
 
 // Both lists are in the same order.
 template <class Server>
-Rc IncrementalWalk::ProcList(const fileSpec_t& directory, DirEntryList& local,
-                             std::span<const Server> server) {
+Rc IncrementalWalk::ProcList(const fileSpec_t& directory, const auto& local, std::span<const Server> server) {
     fileSpec_t object = directory;
+    AtHand atHand;
     auto entry = local.begin();
     auto known = server.begin();
     while (entry != local.end() || known != server.end()) {
         const int next = entry == local.end()    ? 1
                          : known == server.end() ? -1
-                                                 : order_.compare((*entry)->name, (*known)->name());
-        object.ll = next > 0 ? SharedText((*known)->name()) : (*entry)->name;
+                                                 : order_.compare(nameOf(**entry), (*known)->name());
         Rc rc;
-        if (next > 0)
+        if (next > 0) {
+            object.ll = (*known)->name();
             rc = gone(object, **known++);
-        else if (next < 0)
-            rc = CompareIncr(object, **entry++, {});
-        else
-            rc = CompareIncr(object, **entry++, objectOf(**known++));
+        } else {
+            DirEntry& here = atHand.take(*entry++);
+            object.ll = here.name;
+            rc = CompareIncr(object, here, next == 0 ? atHand.known(**known++) : ServerObject());
+        }
         if (rc.failed()) return rc;
     }
     return {};
@@ -589,18 +605,19 @@ bool IncrementalWalk::forgetsChanges(const fileSpec_t& directory) const {
 }
 
 // Of files that are only here, or only at the server.
-void IncrementalWalk::noteLooks(const DirEntryList& local, Looks known) {
+void IncrementalWalk::noteLooks(const FileEntryList& local, Looks known) {
     looksOfOthers_.clear();
     if (known.empty()) return;
-    for (const std::unique_ptr<DirEntry>& entry : local)
-        if (known.erase(entry->name.str()) == 0) looksOfOthers_.insert(lookOf(entry->attrib));
+    for (const FileEntry::Ptr& file : local.entries)
+        if (known.erase(std::u16string(file->name())) == 0) looksOfOthers_.insert(lookOf(file->attrib()));
     for (const auto& [name, look] : known) looksOfOthers_.insert(look);
 }
 
 // For who has not got both lists of the whole folder.
 void IncrementalWalk::lookAround(const fileSpec_t& directory) {
     Looks known;
-    DirEntryList directories, files;
+    DirEntryList directories;
+    FileEntryList files;
     if (forgetsChanges(directory) &&
         fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).ok()) {
         const fileSpec_t all = objectIn(directory, u"\\*");
@@ -734,7 +751,7 @@ Rc IncrementalWalk::rebindFromLostGroup(const fileSpec_t& object, const attrib_t
 
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirFile& file) {
     traceMsg(TR_INCR, 21811, "FILE", object.fs, object.hl, object.ll);
-    return baNameMatchesOperand(object.ll) ? expire(object, file.attrib) : Rc();
+    return baNameMatchesOperand(object.ll) ? expire(object, file.attrib()) : Rc();
 }
 
 // Of a folder that has become a link the backups stay until what it leads to is backed up, as of a disk that
@@ -799,7 +816,7 @@ Rc IncrementalWalk::baExpireServerDir(const fileSpec_t& directory) {
     Rc rc = inventory_.findDirectory(directory, {}, node);
     if (rc.ok() && node) {
         for (const DirFilePtr& file : node->files())
-            if (rc.ok()) rc = expire(objectIn(directory, file->name()), file->attrib);
+            if (rc.ok()) rc = expire(objectIn(directory, file->name()), file->attrib());
         inventory_.leaveDirectory(*node);
         for (const DirNodePtr& below : node->directories()) {
             if (rc.ok()) rc = baExpireServerDir(directoryIn(directory, below->name()));

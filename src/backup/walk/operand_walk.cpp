@@ -359,7 +359,7 @@ Rc OperandWalk::readDirectory(DirRequest request, Listing& listing, ReadingPtr r
         request.scan.names = ScanRequest::Names::all;
         rc = fioGetDirEntries(request, &listing.directories, nullptr);
     }
-    foundMatch_ |= rc.failed() || !listing.files.empty() ||
+    foundMatch_ |= rc.failed() || !listing.files.entries.empty() ||
                    std::ranges::any_of(listing.directories, [this](const std::unique_ptr<DirEntry>& entry) {
                        return baNameMatchesOperand(entry->name);
                    });
@@ -390,33 +390,33 @@ Rc OperandWalk::PrivIncrFileSpace(fileSpec_t directory, bool isTop, const Folder
 
     // Excluded files, and what is no object of a disk, are as if they were not there.
     FirstFailure stop;
-    const auto isLeftOut = [&](const fileSpec_t& object, const DirEntry& entry) {
-        if (entry.state != DirEntry::State::good) return false;
-        if ((entry.attrib.type & objectType::kind) < 3) return isExcluded(pbDecision(entry.attrib));
+    const auto tellNoDiskFile = [&](const fileSpec_t& object, const attrib_t& attrib) {
         (void)errorLogWrite(nlMsgTextW(1413, fmGetRealFsName(object), object.hl, object.ll));
         BackupEvent event;
         event.spec = &object;
-        event.objectType = entry.attrib.type;
+        event.objectType = attrib.type;
         event.result = rc::notDiskFile;
         event.skipped = true;
         stop.note(ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event));
-        return true;
     };
     fileSpec_t object = directory;
-    std::erase_if(listing.files, [&](const std::unique_ptr<DirEntry>& entry) {
-        if (stop.result().failed()) return false;
-        object.ll = entry->name;
-        if (!isLeftOut(object, *entry)) return false;
-        stop.note(inspect(object, entry->attrib));
+    std::erase_if(listing.files.entries, [&](const FileEntry::Ptr& file) {
+        if (stop.result().failed() || file->state != DirEntry::State::good) return false;
+        const attrib_t attrib = file->attrib();
+        const bool isOfDisk = (attrib.type & objectType::kind) < 3;
+        if (isOfDisk && !isExcluded(pbDecision(attrib))) return false;
+        object.ll = file->name();
+        if (!isOfDisk) tellNoDiskFile(object, attrib);
+        stop.note(inspect(object, attrib));
         // Somebody asked for this one.
-        if (entry->name == std::u16string_view(pattern_) && isExcluded(pbDecision(entry->attrib)))
-            stop.note(fail(object, rc::excludedFromBackup, &entry->attrib));
+        if (file->name() == pattern_ && isExcluded(pbDecision(attrib)))
+            stop.note(fail(object, rc::excludedFromBackup, &attrib));
         return true;
     });
     if (stop.result().failed()) return stop.result();
 
     if (const Rc rc = compare(directory, listing); rc.failed()) return rc;
-    DirEntryList().swap(listing.files);
+    listing.files = {};
     if (!spec_.subdirs) return {};
 
     return walkBelow(std::move(directory), listing.directories);
@@ -470,11 +470,21 @@ Rc OperandWalk::compare(const fileSpec_t& directory, Listing& listing) {
     return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
 }
 
-Rc OperandWalk::compareEach(const fileSpec_t& directory, const DirEntryList& entries) {
+Rc OperandWalk::compareEach(const fileSpec_t& directory, const DirEntryList& directories) {
     fileSpec_t object = directory;
-    for (const std::unique_ptr<DirEntry>& entry : entries) {
+    for (const std::unique_ptr<DirEntry>& entry : directories) {
         object.ll = entry->name;
         if (const Rc rc = compareAlone(object, *entry); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc OperandWalk::compareEach(const fileSpec_t& directory, const FileEntryList& files) {
+    fileSpec_t object = directory;
+    for (const FileEntry::Ptr& file : files.entries) {
+        DirEntry entry = entryOf(*file);
+        object.ll = entry.name;
+        if (const Rc rc = compareAlone(object, entry); rc.failed()) return rc;
     }
     return {};
 }

@@ -52,7 +52,8 @@ protected:
     // The objects of a directory, in order. Entries may be changed; the directories are
     // entered afterwards.
     struct Listing {
-        DirEntryList directories, files;
+        DirEntryList directories;
+        FileEntryList files;
         FolderPtr folder;
     };
     virtual Rc compare(const fileSpec_t& directory, Listing& listing);
@@ -68,7 +69,8 @@ protected:
     bool isListed() const { return listed_ != nullptr; }
     // One anywhere in the file space of the operand.
     fileSpec_t objectAt(const SharedText& path, const SharedText& name) const;
-    Rc compareEach(const fileSpec_t& directory, const DirEntryList& entries);
+    Rc compareEach(const fileSpec_t& directory, const DirEntryList& directories);
+    Rc compareEach(const fileSpec_t& directory, const FileEntryList& files);
     // Reads and binds an object that is none of a listing. An exclusion is a failure, rc::notDiskFile what is
     // no object of a disk.
     Rc readAlone(fileSpec_t& object, DirEntry& entry);

@@ -216,10 +216,10 @@ Rc RestoreList::rpAdd(const restListEntry& entry) {
     try {
         if (!empty() && count() % lot == 0 && memoryLeft_() < leastOfLot) throw std::bad_alloc();
         if (!texts_) texts_ = std::make_unique<Texts>();
-        packer_.pack(entry.attrib, packed_);
-        auto* const attributes = static_cast<std::uint8_t*>(texts_->pool.take(packed_.size()));
+        const std::vector<std::uint8_t>& packed = packer_.pack(entry.attrib);
+        auto* const attributes = static_cast<std::uint8_t*>(texts_->pool.take(packed.size()));
         if (!attributes) throw std::bad_alloc();
-        std::ranges::copy(packed_, attributes);
+        std::ranges::copy(packed, attributes);
         objects_.push_back(&stored_.emplace_back(Object{
             .directory = &directoryOf(entry),
             .ll = own(entry.ll),

@@ -160,7 +160,6 @@ private:
 
     std::unique_ptr<Texts> texts_;
     AttributePacker packer_;
-    std::vector<std::uint8_t> packed_;  // of the object at hand
     std::deque<Directory> directories_;
     std::deque<Object> stored_;
     std::vector<Object*> objects_;
