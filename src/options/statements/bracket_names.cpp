@@ -63,8 +63,9 @@ bool isWord(std::u16string_view before, std::u16string_view inside, std::u16stri
         hasRange |= at > 0 && at + 1 < inside.size() && inside[at] == u'-' && inside[at - 1] < inside[at + 1];
     }
     const bool begins = before.find_last_of(u" /\\") + 1 == before.size();
-    const bool ends = behind.find_first_of(u" ./\\") == 0 || behind.empty();
-    return !hasRange && begins && ends && (before.ends_with(u' ') || behind.starts_with(u' '));
+    const bool ends = behind.empty() || behind.find_first_of(u" /\\") == 0 ||
+                      (behind.starts_with(u'.') && before.ends_with(u' '));
+    return !hasRange && begins && ends;
 }
 
 std::u16string quoteWords(std::u16string_view typed) {

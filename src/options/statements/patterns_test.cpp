@@ -9,6 +9,7 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "options/codes.h"
+#include "options/statements/bracket_names.h"
 #include "options/table/option_text.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
@@ -324,6 +325,24 @@ TEST_F(Patterns, areShownAsTheyAreUnderstood) {
         ASSERT_EQ(mxCompile(c.pattern, pattern), rc::success);
         EXPECT_EQ(mxDisplayPattern(pattern), c.shown);
     }
+}
+
+TEST(Brackets, areLettersWhereAClassMakesNoSense) {
+    struct {
+        std::u16string_view typed, read;
+    } const cases[] = {
+        {u"notes[1].txt", u"notes[[]1].txt"},
+        {u"Music [FLAC]", u"Music [[]FLAC]"},
+        {u"/.../[2025] taxes", u"/.../[[]2025] taxes"},
+        {u"plan [a] b[2025-12].txt", u"plan [[]a] b[[]2025-12].txt"},
+        {u"[old]", u"[[]old]"},
+        {u"core.[0-9]", u"core.[0-9]"},
+        {u"*.[oa]", u"*.[oa]"},
+        {u"[Tt]humbs.db", u"[Tt]humbs.db"},
+        {u"backup [0-9]", u"backup [0-9]"},
+        {u"a[*]b[[]1]", u"a[*]b[[]1]"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(mxReadBrackets(c.typed).pattern, c.read);
 }
 
 }  // namespace

@@ -237,7 +237,7 @@ Rc ClientSession::actFor(std::u16string_view name) {
         rc = name.empty() ? catalogue->findNode(agent, target) : catalogue->findNode(toUtf8(name), target);
     if (rc.ok() && target.id != agent && !mayActFor(*catalogue, agent, target.id)) rc = rc::accessDenied;
     if (rc.failed()) {
-        logIdleLine(name);
+        if (rc == rc::accessDenied || rc == rc::notFound) logRefusedActing(name);
         return rc;
     }
     changes_->forget();
@@ -248,11 +248,17 @@ Rc ClientSession::actFor(std::u16string_view name) {
     return {};
 }
 
-// The owner meant to let it.
-void ClientSession::logIdleLine(std::u16string_view target) {
+// The owner may have meant to let it. The other name may be anything.
+void ClientSession::logRefusedActing(std::u16string_view target) {
     const std::u16string& own = signedOnAs.client.node;
     const auto names = [&](const ProxyRight& line) { return line.agent == own && line.target == target; };
-    if (std::ranges::none_of(settingsInForce_.current()->proxies, names)) return;
+    if (std::ranges::none_of(settingsInForce_.current()->proxies, names)) {
+        const std::string other = withoutControls(toUtf8(target));
+        log(formatText(
+            u"Node %s may not act for %s. This line in the server's settings lets it: PROXY %s %s\n", own,
+            other, own, other));
+        return;
+    }
     log(
         formatText(u"Node %s may not act for %s: the settings' line 'PROXY %s %s' counts for the nodes that "
                    u"there were when "

@@ -93,7 +93,7 @@ private:
     void tellAll();
     bool isAllowed(const ReceivedVerb& verb, When when) const;
     bool mayServe() const;
-    void logIdleLine(std::u16string_view target);
+    void logRefusedActing(std::u16string_view target);
     void releaseGroups();
     bool mayRegister();
     void keepSaltedKey();
