@@ -18,6 +18,7 @@
 #include "base/memory_pool.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/message_repository.h"
+#include "base/text/format.h"
 #include "base/text/national_formats.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
@@ -55,6 +56,7 @@
 #include "platform/processes/memory_limit.h"
 #include "platform/registry/registry_hives.h"
 #include "platform/this_computer.h"
+#include "reduction/digest.h"
 #include "reduction/key_ring.h"
 #include "reduction/subfile/delta_object.h"
 #include "restore/restore_kind.h"
@@ -146,9 +148,24 @@ private:
     // By its number and name backups tell whose they are.
     void settleIn(ComputersOfHome& computers) {
         computersPresent_.emplace(computers);
-        if (computers.cameHere()) (void)utGuidWrite(utGuidCreate());
-        if (computers.cameHere() && computers.isUnused()) machine_->setComputerName(hostName());
+        const bool isCopy = computers.isOfEarlierVersion() && wasElsewhere();
+        if (isCopy) computers.noteCopy();
+        if (computers.cameHere() || isCopy) (void)utGuidWrite(utGuidCreate());
+        if (computers.cameHere() && computers.isUnused()) {
+            const std::u16string before = machine_->computerName();
+            machine_->setComputerName(hostName());
+            // All copies of a template have its host's name, until somebody gives them others.
+            if (machine_->computerName() == before) machine_->setComputerName(hostNameAmongCopies());
+        }
         computers.save();
+    }
+
+    // Earlier versions have noted the computers of a home by digests.
+    bool wasElsewhere() const {
+        std::string before, id;
+        return readWholeFile(machine_->file("computers"), before) == 0 && !before.empty() &&
+               readWholeFile("/etc/machine-id", id) == 0 && !id.empty() &&
+               before.find(formatNarrow("%016llx", shortDigestOf(id))) == before.npos;
     }
 
     std::optional<Machine> machine_;

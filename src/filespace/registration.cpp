@@ -213,7 +213,7 @@ Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& sp
     if (rc.failed()) return rc;
     if (newlyAdded) {  // what an earlier one of this name had is over
         record.backStartDate = record.backCompleteDate = record.incrImageDate = {};
-        (void)fsNoteWriter(session, record);  // a note for people
+        (void)fsNoteWriter(session, record, false);  // a note for people
     } else if (record.failOverWriteDelay == 0) {
         rc = bringUpToDate(session, info, record);
     }

@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "platform/current.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
 #include "platform/this_computer.h"
@@ -33,7 +34,7 @@ std::u16string markOf(std::string_view card) {
 // versions have noted the number alone.
 struct OwnMark {
     const ComputersOfHome* home = current<ComputersOfHome>();
-    const std::u16string now = markOf(home ? std::string_view(home->card()) : ""), earlier = markOf("");
+    const std::u16string now = markOf(home ? home->card() : ""), earlier = markOf("");
 
     bool is(std::u16string_view mark) const { return mark.starts_with(now) || mark.starts_with(earlier); }
 };
@@ -48,31 +49,34 @@ bool fsIsOwnDrive(std::u16string_view fsName) {
 FsWriters::FsWriters(const FileSpaceRecord& drive) {
     const OwnMark own;
     for (std::u16string_view rest = drive.macAddress; !rest.empty();) {
-        const std::u16string_view mark = takePart(rest, u' ');
+        std::u16string_view mark = takePart(rest, u' ');
+        if (mark.ends_with(unsure)) {
+            isUnsure = true;
+            mark.remove_suffix(1);
+        }
         isLast = own.is(mark);
         isKnown |= isLast;
-        areOthers |= !isLast;
-        isOtherUnsure |= !isLast && mark.ends_with(unsure);
+        if (isLast) continue;
+        ++others;
+        const std::size_t name = mark.find(u'=');
+        other = name == mark.npos ? u"" : mark.substr(name + 1);
     }
 }
 
-Rc fsNoteWriter(SessionObject& session, const FileSpaceRecord& drive) {
-    constexpr std::size_t most = 8;
+Rc fsNoteWriter(SessionObject& session, const FileSpaceRecord& drive, bool isUnsure) {
+    constexpr std::size_t most = 8, longestName = 20;
     // Who backs up for another node has its files, and none of his own.
     if (session.attr.names.proxy || !fsIsOwnDrive(drive.fsName) ||
         !sessTestFuncMap(session, ServerFunction::macAddress))
         return {};
     const OwnMark own;
-    const bool isLast = FsWriters(drive).isLast;
     std::vector<std::u16string_view> marks;
-    for (std::u16string_view rest = drive.macAddress; !rest.empty();) {
-        const std::u16string_view mark = takePart(rest, u' ');
-        // A copy that has not come back has a name of its own by now.
-        const bool isGone = isLast && mark.ends_with(unsure);
-        if (!own.is(mark) && !isGone) marks.push_back(mark);
-    }
-    std::u16string now = own.now;
-    if (own.home && own.home->isUnsure()) now += unsure;
+    for (std::u16string_view rest = drive.macAddress; !rest.empty();)
+        if (const std::u16string_view mark = takePart(rest, u' '); !own.is(mark)) marks.push_back(mark);
+    std::u16string now = own.now + u'=';
+    for (const char letter : systemName().substr(0, longestName))
+        if (isAsciiLetterOrDigit(letter) || letter == '-' || letter == '.') now += letter;
+    if (isUnsure) now += unsure;
     marks.push_back(now);
     std::u16string text;
     for (std::size_t i = marks.size() - std::min(marks.size(), most); i < marks.size(); ++i)

@@ -16,6 +16,11 @@ struct FolderDate {
 
 // `store` says where the backups are. What is no folder is passed over.
 void noteBackup(const std::string& store, const std::vector<std::u16string>& operands, const dsDate& begun);
+// Of those that had been backed up before.
+void noteFailedBackup(const std::string& store, const std::vector<std::u16string>& operands,
+                      const dsDate& begun);
+// Since yesterday, and not made up for. Another line of cron may have written over what that one has said.
+std::vector<FolderDate> failedBackups(const std::string& store);
 // The oldest date first.
 std::vector<FolderDate> backupDates(const std::string& store);
 

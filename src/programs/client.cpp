@@ -105,14 +105,19 @@ std::string unchangeableText(const std::string& folder) {
         return "You may not enter " + seen.string() +
                ", where the backups are. This lets you: sudo chmod a+x " + forShell(seen);
     const std::string place = "Nothing can be changed in " + folder + ", where the backups are: ";
-    if (isOwn(folder) && ownButLocked(folder).empty())
-        return place + "the disk can only be read. Let -storage name another one.";
+    if (isOwn(folder)) {
+        const std::string locked = ownButLocked(folder);
+        return place + (locked.empty() ? "the disk can only be read. Let -storage name another one."
+                                       : "its owner has no right to. This gives it back: chmod u+rwx " +
+                                             forShell(locked));
+    }
     const std::string text = place + "that belongs to " + ownerOf(folder) + ", or the disk can only be read.";
     const bool isEmpty = std::filesystem::is_empty(folder, why) && !why;
     // Somebody may have taken the folder, and her backups in it are still hers.
     if (isEmpty || isOwn(folder + "/data")) return text + " This makes it yours: " + makesOwnText(folder);
-    return text + " Let -storage name a folder of your own" +
-           (ownerOf(folder) == "root" ? ", or begin the line with sudo." : ".");
+    return text + (ownerOf(folder) == "root"
+                       ? " Let -storage name a folder of your own, or begin the line with sudo."
+                       : ' ' + ownFolderText(folder));
 }
 
 // Somebody has deleted the data, and the catalogue stays: what is found damaged is sent again.
@@ -171,6 +176,13 @@ bool bringsMachine(const CommandLine& line) {
 bool storesAtServer(const Command& command) {
     const auto is = [&](std::string_view words) { return command.words.starts_with(words); };
     return is("incremental") || is("selective") || is("archive") || is("backup ");
+}
+
+// What it deletes is gone, and what it puts into a set stays there.
+bool takesBackups(const Command& command) {
+    const std::string_view what = command.words;
+    return (what.starts_with("delete ") && what != "delete password" && what != "delete local") ||
+           what == "expire" || what == "make backupset";
 }
 
 bool hasNoDirectory(clientOptions options) {
@@ -259,6 +271,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     }
     onlyReads_ = line.command->onlyReads;
     stores_ = storesAtServer(*line.command);
+    takes_ = takesBackups(*line.command);
     restores_ = line.command->words.starts_with("restore") || line.command->words.starts_with("retrieve");
     machine_ = line.machine;
     userId_ = line.userId;
@@ -316,6 +329,7 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (const Rc rc = applySettings(line.settings, input); rc.failed()) return rc;
     clientOptions& options = input.options;
     asksNobody_ = options.runAsService && options.replace == Replace::prompt;
+    if (lentHome_) options.encryptKey = EncryptKey::prompt;  // in memory alone: a kill leaves the home there
     // Another computer only shows machines' backups; one that comes back does so here, and the name is whose
     // it is.
     if (line.command->run == restoreMachine && line.operands.size() == 1 && line.options.has(u"NODENAME") &&
@@ -511,7 +525,7 @@ bool Client::isStoreGone(const std::string& folder) {
 // Somebody who has typed the address only once would look for these backups there.
 void Client::tellOfServerBefore() {
     const std::string lines = textOf(lastServer());
-    if (lines.empty()) return;
+    if (lines.empty() || !textOf(lineOfStore()).empty()) return;  // else each run tells it
     const Options options = optGetCurrentOptions();
     console_.say("New backups begin in " + typedPathOf(options->storage) +
                  ". Before, a server had them; in " + typedPathOf(options->optionsFilePath) +
@@ -561,7 +575,15 @@ Rc Client::signOn(SessionObject& session) {
         if (rc.ok()) rc = checkSession(session, CheckFor::options);
     }
     if (rc.ok() && !own) lookAtNotes(session);
-    if (rc.ok() && stores_) tellWriters(session);
+    const auto isFirst = [&] {
+        const std::lock_guard lock(storeMutex_);
+        return sessions_ <= 1;
+    };
+    if (rc.ok() && stores_ && isFirst()) {
+        watchLineOfStore();
+        tellWriters(session);
+    }
+    if (rc.ok() && takes_ && isFirst()) rc = refuseWhileUnsure(session);
     if (rc.ok() && !own && !onlyReads_)  // a note for people: nothing depends on it
         (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
     return rc;
@@ -641,7 +663,7 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session,
     const Rc found = goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
     // Whoever is root there is not so here. Stores were asked when they were opened.
     if (isNodeOfGuest(whose_) || (!server_ && !fromNode_.empty())) doubt();
-    if (found.ok() && restores_ && whose_.empty()) tellOtherWriters(fileSpaces);
+    if (found.ok() && restores_) tellOtherWriters(fileSpaces);
     return found;
 }
 

@@ -35,6 +35,7 @@
 
 namespace zar {
 
+struct FsWriters;
 class SeenNotes;
 class ServerCorrTable;
 class SessionObject;
@@ -120,9 +121,13 @@ private:
     void leaveStore();
     void tellOfServerBefore();
     std::string lastServer() const { return home_ + "/machine/last-server"; }
+    std::string lineOfStore() const { return home_ + "/machine/line-of-store"; }
+    void watchLineOfStore();
     void tellNewName();
     void tellWriters(SessionObject& session);
     void tellOtherWriters(const ServerCorrTable& fileSpaces);
+    std::string whoseText(const FsWriters& writers);
+    Rc refuseWhileUnsure(SessionObject& session);
     void noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew);
     // Whoever has written these backups could have put a program there that runs as root when it comes back.
     // Unless this home is proven to have done so, none gets such rights from now on.
@@ -140,6 +145,7 @@ private:
     std::optional<WithoutSpecialRights> withoutRights_;
     std::string help_;  // for who wants them
     bool onlyReads_ = false, stores_ = false, restores_ = false, bringsMachine_ = false;
+    bool takes_ = false;                 // backups for its own, and deletes them, say
     bool asksNobody_ = false;            // as a service, where it would ask before it replaces something
     std::u16string machine_, fromNode_;  // were typed
     std::u16string userId_;              // likewise; until it has signed on

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
@@ -26,6 +27,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/option_ids.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {
@@ -245,6 +247,27 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
     if (!borrowedHome_) (void)stores.change([&](StoreFacts& facts) { facts.put(seen.changed()); });
 }
 
+// Who writes '>' in place of '>>' loses the line that sends his backups to another disk, and all nights would
+// go to this one.
+void Client::watchLineOfStore() {
+    const Options options = optGetCurrentOptions();
+    const bool isOwn = options->commMethod == CommMethod::tsMem;
+    const std::uint16_t setBy =
+        options->setBy[static_cast<std::size_t>(isOwn ? OptionId::storage : OptionId::tcpServerAddress)];
+    const std::string file = typedPathOf(options->optionsFilePath), before = textOf(lineOfStore());
+    const std::string now = isOwn ? "STORAGE " + typedPathOf(options->storage)
+                                  : "TCPSERVERADDRESS " + toUtf8(options->tcpServerAddress);
+    if (now == before || !isBelow(file, home_)) return;  // of other options others tell
+    if ((setBy & optionSource::file) && !(setBy & optionSource::application))
+        (void)replaceFile(windowsPathOf(lineOfStore()), now);  // a note for people: nothing depends on it
+    else if (isOwn && setBy == 0 && !before.empty())
+        console_.warn("These backups lie in " + typedPathOf(options->storage) + ": the line '" + before +
+                      "' is gone from " + file + ", perhaps with others. This brings it back: echo " +
+                      forShell(before) + " >>" + forShell(file) +
+                      "\nIf you have taken it out yourself, this ends the message: rm " +
+                      forShell(lineOfStore()));
+}
+
 // --- Other computers ---
 
 namespace {
@@ -254,7 +277,7 @@ ServerCorrEntryPtr sharedDrive(const ServerCorrTable& fileSpaces) {
     ServerCorrEntryPtr found;
     for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
         if (!fsIsOwnDrive(entry->fsName)) continue;
-        if (const FsWriters writers(*entry); !found || (writers.areOthers && !writers.isLast)) found = entry;
+        if (const FsWriters writers(*entry); !found || (writers.others > 0 && !writers.isLast)) found = entry;
     }
     return found;
 }
@@ -266,23 +289,15 @@ bool mayBeShared(const std::string& home) {
            !(options->commMethod == CommMethod::tsMem && isBelow(typedPathOf(options->storage), home));
 }
 
-std::string unsureText(const std::string& node, const std::string& store) {
-    const std::string file = current<ComputersOfHome>()->file();
-    // A new start would give it the other one's name once more.
-    constexpr std::size_t enough = 8;  // of a long name the end is a checksum
-    const bool hasSameName =
-        StriCmp(hostName().substr(0, enough), std::u16string_view(computerName()).substr(0, enough)) == 0;
-    return "These settings come from another computer, or from this one before it was installed anew, and so "
-           "do the backups of " +
-           node + ' ' + store +
-           ". Whose are they? Until you say so, nothing that is missing here counts as deleted, and restores "
-           "may bring the other computer's files.\nIf this computer has taken the other one's place: sed -i "
-           "/unsure/d " +
-           forShell(file) + "\nIf both go on, this one gets a name and backups of its own: " +
-           (hasSameName
-                ? "put the line 'NODENAME NAME' into " +
-                      typedPathOf(optGetCurrentOptions()->optionsFilePath) + ", then type the line above."
-                : "rm " + forShell(file.substr(0, file.rfind('/')) + "/computer-name"));
+// "ANNA-PC in /mnt/disk/anna"
+std::string nodeAt(const std::string& store) {
+    return toUtf8(optGetCurrentOptions()->nodeName) + ' ' + store;
+}
+
+std::string writerText(const FsWriters& writers) {
+    return writers.other.empty() || StriCmp(writers.other, toUtf16(systemName())) == 0
+               ? "Another computer, or another user of this one,"
+               : "The computer " + toUtf8(writers.other);
 }
 
 }  // namespace
@@ -296,12 +311,35 @@ void Client::tellNewName() {
             toUtf8(computerName()) + ".");
 }
 
-// Two that go by one name take each other's files for deleted.
+// Two that go by one name take each other's files for deleted, and bring them back for their own. Empty when
+// this home's backups are its own, or it is a newcomer who may have taken a lost one's place.
+std::string Client::whoseText(const FsWriters& writers) {
+    auto* const computers = current<ComputersOfHome>();
+    if (!computers || !whose_.empty() || !mayBeShared(home_)) return {};
+    const std::string place = nodeAt(store()), backups = "backups of " + place;
+    if (writers.areBoth() && !computers->hasAnswered(place)) computers->doubt(place);
+    if (!computers->isUnsure(place)) return {};
+    const std::string file = forShell(computers->file());
+    // A new start would give it the other one's name once more.
+    constexpr std::size_t enough = 8;  // of a long name the end is a checksum
+    const bool hasSameName =
+        StriCmp(hostName().substr(0, enough), std::u16string_view(computerName()).substr(0, enough)) == 0;
+    return (computers->isCopy() ? "These settings come from another computer, or from this one before it was "
+                                  "installed anew, and so do the " +
+                                      backups
+                                : writerText(writers) + " writes " + backups + ", too") +
+           ". Whose are they? Until you say so, nothing that is missing here counts as deleted, and restores "
+           "may bring the other computer's files.\nIf the other one is gone, and you have its files, or it "
+           "has a "
+           "name of its own by now: sed -i /unsure/d " +
+           file + "\nIf both go on, this one gets a name and backups of its own: " +
+           (hasSameName
+                ? "put the line 'NODENAME NAME' into " +
+                      typedPathOf(optGetCurrentOptions()->optionsFilePath) + ", then type the line above."
+                : "rm " + forShell(home_ + "/machine/computer-name"));
+}
+
 void Client::tellWriters(SessionObject& session) {
-    {
-        const std::lock_guard lock(storeMutex_);
-        if (sessions_ > 1) return;  // the first one did
-    }
     const SessionLock lock(session);
     ServerCorrTable fileSpaces;
     if (session.attr.names.proxy || fileSpaces.ctGetTable(session).failed())
@@ -310,48 +348,47 @@ void Client::tellWriters(SessionObject& session) {
     if (computers) computers->noteUse();
     const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);
     if (!drive) return;
-    const Options options = optGetCurrentOptions();
     const FsWriters writers(*drive);
-    const std::string node = toUtf8(options->nodeName);
-    const bool asks = computers && computers->isUnsure(), isUnsure = asks || writers.isOtherUnsure;
-    std::string text;
-    if (asks)
-        text = unsureText(node, store());
-    else if (writers.areOthers && !writers.isLast)
-        text =
-            "Another computer, or another user of this one, has written backups of " + node + ' ' + store() +
-            (isUnsure ? ". Until somebody says there whose they are, nothing that is missing here counts as "
-                        "deleted."
-                      : std::string(writers.isKnown ? ". Each takes the other's files for deleted"
-                                                    : ". What only that one has stays this time, and counts "
-                                                      "as deleted from the next backup on") +
-                            ": if both go on, give this one a name of its own now, with the line 'NODENAME "
-                            "NAME' in " +
-                            typedPathOf(options->optionsFilePath) + ".");
-    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems()) (void)fsNoteWriter(session, *entry);
-    if (text.empty() || !mayBeShared(home_)) return;
-    console_.complain(text);
-    if (isUnsure || writers.isKnown) console_.noteLeftOut();  // else nothing is lost yet
-    if (isUnsure || !writers.isKnown) newcomer_.emplace();
+    const std::string text = whoseText(writers);
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems())
+        (void)fsNoteWriter(session, *entry, !text.empty());
+    if (computers && text.empty()) computers->forgetAnswer(nodeAt(store()));
+    const bool isNewcomer = writers.others > 0 && !writers.isKnown && mayBeShared(home_);
+    if (!text.empty()) {
+        console_.warn(text);
+    } else if (isNewcomer) {
+        console_.complain(writerText(writers) + " has written backups of " + nodeAt(store()) +
+                          ". What only that one has stays this time, and counts as deleted from the next "
+                          "backup on: if both go on, give this one a name of its own now, with the line "
+                          "'NODENAME NAME' in " +
+                          typedPathOf(optGetCurrentOptions()->optionsFilePath) + ".");
+    }
+    if (!text.empty() || isNewcomer) newcomer_.emplace();
+}
+
+// What is deleted, or put into a set, may be the other computer's.
+Rc Client::refuseWhileUnsure(SessionObject& session) {
+    const SessionLock lock(session);
+    ServerCorrTable fileSpaces;
+    if (fileSpaces.ctGetTable(session).failed()) return {};
+    const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);
+    const std::string text = drive ? whoseText(FsWriters(*drive)) : "";
+    return text.empty() ? Rc() : console_.refuse("Say first whose these backups are. " + text);
 }
 
 // Whoever brings back what a lost computer had has written nothing there yet.
 void Client::tellOtherWriters(const ServerCorrTable& fileSpaces) {
     const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);
-    if (!drive || !mayBeShared(home_)) return;
-    const auto* const computers = current<ComputersOfHome>();
+    if (!drive) return;
     const FsWriters writers(*drive);
-    const std::string node = toUtf8(optGetCurrentOptions()->nodeName);
-    if (computers && computers->isUnsure())
-        console_.complain(unsureText(node, store()));
-    else if (writers.isKnown && writers.areOthers && (!writers.isLast || writers.isOtherUnsure))
-        console_.complain(
-            "Another computer, or another user of this one, writes backups of " + node + ' ' + store() +
-            ", too: what comes back may be its files. -pitdate=DATE brings what was there on an "
-            "earlier day.");
-    else
-        return;
-    console_.noteLeftOut();
+    if (const std::string text = whoseText(writers); !text.empty()) return console_.warn(text);
+    if (writers.isKnown || writers.others < 2) return;
+    const std::string text =
+        "More than one computer has written these backups " + store() + ", the last one as " +
+        toUtf8(writers.other) +
+        ": what comes back is what that one had. -pitdate=DATE brings what was there on an "
+        "earlier day.";
+    writers.isUnsure ? console_.warn(text) : console_.say(text);
 }
 
 // --- Owners ---

@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <set>
 
+#include "backup/walk/awaited_objects.h"
+#include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/words.h"
 #include "filespace/known_names.h"
@@ -62,8 +64,9 @@ bool hasLostWanted(SessionObject& session, const fileSpec_t& spec, const std::st
 std::string emptiedText(SessionObject& session, const std::u16string& operand) {
     constexpr std::int32_t someDays = 8;
     const std::string folder = withoutSlash(typedPathOf(operand));
+    const bool isFile = !isFolderHere(folder);  // which has its name by now
     std::error_code unseen;
-    if (!std::filesystem::is_empty(folder, unseen) || unseen) return {};
+    if (!isFile && (!std::filesystem::is_empty(folder, unseen) || unseen)) return {};
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     fileSpec_t spec;
@@ -73,9 +76,11 @@ std::string emptiedText(SessionObject& session, const std::u16string& operand) {
         !hasLostWanted(session, spec, folder))
         return {};
     return folder +
-           " is empty, and what was backed up of it counts as deleted. If it lies elsewhere now, name that "
-           "folder; this brings it back: zarc restore " +
-           forShell(folder + "/") + " -latest";
+           (isFile ? " was a folder, and what was backed up in it"
+                   : " is empty, and what was backed up of it") +
+           " counts as deleted. If it lies elsewhere now, name that folder; this brings it back: zarc "
+           "restore " +
+           forShell(folder + "/") + (isFile ? ' ' + forShell(folder + ".old/") : "") + " -latest";
 }
 
 // "zarc incremental ~/*": the shell makes of it all names that don't begin with a dot.
@@ -106,7 +111,7 @@ std::string hiddenText(const std::vector<std::string>& typed) {
 }  // namespace
 
 void warnOfGone(Console& console, const std::vector<std::u16string>& gone) {
-    if (gone.empty()) return;
+    if (gone.empty() || current<NewcomersBackup>()) return;  // of whose computer nothing counts as deleted
     const std::string first = typedPathOf(gone.front());
     console.warn(
         first + (gone.size() == 1 ? " is gone here, and counts" : " and others are gone here, and count") +
@@ -121,7 +126,11 @@ void warnOfCostlyLines(Console& console, SessionObject& session, const CommandLi
     };
     for (const std::u16string& operand : operands) {
         const std::string folder = withoutSlash(typedPathOf(operand));
-        if (operand.find_first_of(u"*?") != operand.npos || !isFolderHere(folder)) continue;
+        if (operand.find_first_of(u"*?") != operand.npos) continue;
+        if (!isFolderHere(folder)) {
+            warn(emptiedText(session, operand));
+            continue;
+        }
         if (isExcludedFolder(operand) || warn(allExcludedText(folder))) continue;  // the walk tells the first
         warn(emptiedText(session, operand));
     }

@@ -4,6 +4,8 @@
 //     INCLUDE.VMDISK vm label [management class]
 //     INCLUDE.VMSNAPSHOTATTEMPTS vm attempts attempts-without-vss
 #include <algorithm>
+#include <filesystem>
+#include <system_error>
 
 #include "base/codes.h"
 #include "base/files/config_lines.h"
@@ -20,6 +22,8 @@
 #include "options/statements/statement_words.h"
 #include "options/table/option_callbacks.h"
 #include "platform/files/files.h"
+#include "platform/files/names_in.h"
+#include "platform/names/path_map.h"
 #include "settings/codes.h"
 #include "settings/option_ids.h"
 
@@ -156,6 +160,21 @@ std::u16string lineAtHome(std::u16string_view option, std::u16string_view typed)
     return std::u16string(isFolder ? u"EXCLUDE.DIR" : option) + u' ' + utQuoteIfBlank(atHome);
 }
 
+// "EXCLUDE.DIR ~/private/*" leaves out the folders in it, and there are only files.
+std::u16string lineOfFolder(std::u16string_view option, std::u16string_view typed) {
+    if (option != u"EXCLUDE.DIR" || !typed.ends_with(u"/*")) return {};
+    const std::u16string_view folder = typed.substr(0, typed.size() - 2);
+    if (folder.empty() || folder.find_first_of(u"*?[") != npos) return {};
+    const std::filesystem::path path = typedPathOf(optTypedPath(folder));
+    std::error_code unseen;
+    const std::vector<std::string> names = namesIn(path, unseen);
+    const auto isFolder = [&](const std::string& name) {
+        return std::filesystem::is_directory(path / name, unseen);
+    };
+    if (names.empty() || std::ranges::any_of(names, isFolder)) return {};
+    return std::u16string(option) + u' ' + utQuoteIfBlank(std::u16string(folder));
+}
+
 // It would leave out nothing, and nobody would notice.
 bool Statement::tellOfBorrowed() const {
     if (!isPath() || isVolume() || isInGuest_ || entry_.kind == IeKind::fs) return false;
@@ -171,6 +190,7 @@ bool Statement::tellOfBorrowed() const {
     std::u16string meant = mxMeantStatement(option, entry_.mode, entry_.kind, typed_);
     const bool isOwnPattern = meant.empty();
     if (isOwnPattern) meant = lineAtHome(option, typed_);
+    if (meant.empty()) meant = lineOfFolder(option, typed_);
     if (meant.empty()) return false;
     if (optIsLinuxPath(typed_) && !isOwnPattern)
         nlPrintf(15645, option, typed_, meant);

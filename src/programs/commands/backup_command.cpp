@@ -994,6 +994,18 @@ static bool isOfWholeFolders(const CommandLine& line) {
            !line.options.has(u"FILELIST") && !line.options.has(u"INCRBYDATE");
 }
 
+// Two lines of cron may write what they have to say into one file, where the last one's silence hides a
+// failure.
+static void tellOfOtherFailures(Console& console, const std::string& store, const CommandLine& line) {
+    const std::vector<std::u16string> operands = operandsOf(line);
+    for (const FolderDate& one : failedBackups(store))
+        if (std::ranges::none_of(operands, [&](const std::u16string& operand) {
+                return withoutSlash(typedPathOf(operand)) == one.folder;
+            }))
+            console.warn("The last backup of " + one.folder + " has failed, at " + dateToString(one.date) +
+                         ". This tells why: zarc incremental " + forShell(one.folder));
+}
+
 static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,
                       const BackupCommand& command) {
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") == 0)
@@ -1033,9 +1045,19 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
             const Rc rc = runBackup(client, console, line, noting);
             // Without room or a key nothing may have been stored, though the run came to its end.
             const GlobalRC* const told = globalRC();
-            if (rc.ok() && (!told || told->getMax() < 8)) saved = operandsOf(line);
+            const bool isGood = rc.ok() && (!told || told->getMax() < 8);
+            if (isGood) saved = operandsOf(line);
             std::erase_if(saved, isNotWhole);
             if (isOfWholeFolders(line)) noteBackup(client.store(), saved, begun);
+            if (wantedDetail() != Detail::quiet) return rc;  // somebody reads it
+            if (!isGood && rc != rc::abortedByUser) {
+                std::vector<std::u16string> failed = operandsOf(line);
+                std::erase_if(failed, [&](const std::u16string& operand) {
+                    return std::ranges::find(saved, operand) != saved.end();
+                });
+                noteFailedBackup(client.store(), failed, begun);
+            }
+            tellOfOtherFailures(console, client.store(), line);
             return rc;
         });
     return backUpTwice(client, console, line, command);

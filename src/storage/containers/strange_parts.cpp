@@ -69,19 +69,23 @@ std::string closedPartText(const std::u16string& store) {
         if (_waccess(windowsPathOf(part).c_str(), toRead) == 0 || errno != EACCES || !isOwn(folder) ||
             isOwn(part))
             continue;
-        const std::string around = folder.substr(0, folder.rfind('/'));
-        return "You can't read " + part + ": it belongs to " + ownerOf(part) +
-               ". Make a folder for your own backups, and let STORAGE in zar.opt name it: sudo install -d -o "
-               "$USER " +
-               forShell(around) +
-               "/$USER\nOnly if those here are yours, this gives you all of them: sudo chown "
-               "-R $USER " +
+        return "You can't read " + part + ": it belongs to " + ownerOf(part) + ". " + ownFolderText(folder) +
+               "\nOnly if those here are yours, this gives you all of them: sudo chown -R $USER " +
                forShell(folder);
     }
     return {};
 }
 
 }  // namespace
+
+std::string ownFolderText(const std::string& store) {
+    const std::string around = store.substr(0, store.rfind('/'));
+    // People have other numbers on other computers: the folder may be what they have begun on one of those.
+    const bool isNamed = store == around + '/' + ownerOf(homeDirectory());
+    return "Make a folder for your own backups, and let STORAGE in zar.opt name it: sudo install -d -o "
+           "$USER " +
+           forShell(around) + "/$USER" + (isNamed ? "-$HOSTNAME" : "");
+}
 
 std::string strangePartText(std::u16string_view store) {
     const std::optional<std::u16string> strange = findStrange(std::u16string(store), true);

@@ -14,4 +14,7 @@ std::string strangePartText(std::u16string_view store);
 // there can still be read; nothing is stored with it.
 std::string heldPartText(std::u16string_view store);
 
+// What gives somebody a folder of his own beside that one, which is another person's, or another computer's.
+std::string ownFolderText(const std::string& store);
+
 }  // namespace zar
