@@ -25,7 +25,11 @@ Rc forEachName(const OptionValue& value, auto take) {
     std::u16string_view rest = list;
     std::u16string name;
     while (true) {
+        rest.remove_prefix(std::min(rest.find_first_not_of(u' '), rest.size()));
+        const bool isMinusAhead = rest.starts_with(u"-\"") || rest.starts_with(u"-'");
+        if (isMinusAhead) rest.remove_prefix(1);
         if (const Rc rc = optReadWord(rest, name); rc.failed()) return rc;
+        if (isMinusAhead) name.insert(0, 1, u'-');
         if (name.empty()) return rc::success;
         if (name.size() > longestName) return rc::optionInvalid;
         if (const Rc rc = take(name); rc.failed()) return rc;

@@ -1,6 +1,7 @@
 #include "programs/console.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
@@ -45,6 +46,15 @@ namespace zar {
 namespace {
 
 constexpr MessageNumber rolledBack = 1301;  // exit status 12
+
+// While somebody is asked, others go on, and their progress would hide what the question is.
+std::atomic<int> openQuestions{0};
+struct OpenQuestion {
+    OpenQuestion() { ++openQuestions; }
+    ~OpenQuestion() { --openQuestions; }
+    OpenQuestion(const OpenQuestion&) = delete;
+    OpenQuestion& operator=(const OpenQuestion&) = delete;
+};
 
 // At most so many letters.
 std::string_view cut(std::string_view text, std::size_t letters) {
@@ -104,7 +114,7 @@ void Console::endProgress() {
 }
 
 void Console::progress(std::string_view text) {
-    if (!outputTakesCodes()) return;
+    if (!outputTakesCodes() || openQuestions != 0) return;
     const std::lock_guard lock(screen_);
     endProgress();
     const std::string line = withoutControls(cut(text, outputWidth() - 1));
@@ -264,6 +274,7 @@ void Console::beginAnew() {
 
 std::optional<std::string> Console::readLine(bool echo) {
     if (!isAttended()) return std::nullopt;
+    const OpenQuestion waits;
     std::string line;
     KeyInput keys;
     while (const auto key = keys.next()) {

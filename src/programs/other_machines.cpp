@@ -64,7 +64,8 @@ void tellOfOtherMachines(Client& client, Console& console, const CommandLine& li
         console.say(toUtf8(machine) + " has backups of it:\n  " + command + typed + line.options.again() +
                     optionsAgain(line));
     }
-    if (optGetCurrentOptions()->commMethod != CommMethod::tsMem && line.machine.empty())
+    if (optGetCurrentOptions()->commMethod != CommMethod::tsMem && line.machine.empty() &&
+        !line.options.has(u"FROMNODE"))
         console.say(
             "What another computer has backed up there is found by its name, and asks for its password: " +
             command + "ITSNAME:" + typedPathOf(changedPath(wanted.front())));

@@ -116,7 +116,7 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
         if (!worker.names.ll.empty()) now = shownPath(worker.names);
     const TaskletCounters& total = block.total;
     // Compressed data is less than what it stands for.
-    const std::uint64_t done = total.bytesTransferred + total.bytesPreCompress -
+    const std::uint64_t done = total.bytesKnown + total.bytesTransferred + total.bytesPreCompress -
                                std::min(total.bytesPostCompress, total.bytesTransferred);
     std::string line = shownSize(done);
     const std::uint64_t planned = block.allPlanned ? total.bytesPlanned : expected_.load();

@@ -41,7 +41,10 @@ std::string whyNothingText(SessionObject& session, const fileSpec_t& named, cons
                (question.description.empty() ? "date." : "description.");
     const std::string deeper =
         sought.isList && !optGetCurrentOptions()->subdir ? "-subdir=yes looks in all folders below." : "";
-    if (question.set || !question.node.empty()) return deeper;
+    if (!question.node.empty())
+        return "Only what " + toUtf8(question.node) + " lets this machine read is seen: 'zarc grant' there." +
+               (deeper.empty() ? "" : " ") + deeper;
+    if (question.set) return deeper;
 
     const std::string path = withoutSlash(sought.path);
     const auto command = [&](std::string_view list, std::string_view other) {

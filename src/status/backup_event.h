@@ -90,6 +90,7 @@ struct Transfer {
     Kind kind = Kind::network;
     bool ofObject = false;  // network bytes that belong to the current object
     std::uint64_t bytes = 0;
+    std::uint64_t known = 0;  // bytes of the object since the last time that the server had already
     double microseconds = 0;
     std::uint8_t percentage = 0;
 };

@@ -471,6 +471,7 @@ Rc QzcTaskletStatus::ccMsgTimer(const Transfer& transfer) {
         const bool network = transfer.kind == Transfer::Kind::network;
         if (network || transfer.kind == Transfer::Kind::wholeObject)
             counters_.bytesTransferred += transfer.bytes;
+        counters_.bytesKnown += transfer.known;
         counters_.transferTime += transfer.microseconds;
         if (transfer.kind == Transfer::Kind::wholeObject) display_.percentage = transfer.percentage;
         const bool moves = (network && transfer.ofObject) || transfer.kind == Transfer::Kind::fileRead;

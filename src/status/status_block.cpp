@@ -58,6 +58,7 @@ TaskletCounters& TaskletCounters::operator+=(const TaskletCounters& other) {
     bytesPostCompress += other.bytesPostCompress;
     subfileBaseBytes += other.subfileBaseBytes;
     bytesPlanned += other.bytesPlanned;
+    bytesKnown += other.bytesKnown;
     for (std::size_t i = 0; i < dedup.size(); ++i) dedup[i] += other.dedup[i];
     dedupExtents += other.dedupExtents;
     for (std::size_t i = 0; i < lanFree.size(); ++i) lanFree[i] += other.lanFree[i];

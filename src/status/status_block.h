@@ -72,6 +72,7 @@ struct TaskletCounters {
     std::uint64_t bytesInspected = 0, bytesTransferred = 0, bytesAssigned = 0;
     std::uint64_t bytesPreCompress = 0, bytesPostCompress = 0, subfileBaseBytes = 0;
     std::uint64_t bytesPlanned = 0;        // of the objects that are on their way, or were
+    std::uint64_t bytesKnown = 0;          // of these, what the server had already
     std::array<std::uint64_t, 4> dedup{};  // before and after it, then its data before and after compression
     std::uint64_t dedupExtents = 0;
     LanFreeCounters lanFree{};

@@ -95,7 +95,9 @@ Rc SentVerbs::sendMarker(sendMarkerState& marker) {
 }
 
 Rc SentVerbs::goOn(std::size_t bytesRead) {
-    return tell({.kind = Transfer::Kind::fileRead, .bytes = bytesRead});
+    return tell({.kind = Transfer::Kind::fileRead,
+                 .bytes = bytesRead,
+                 .known = std::exchange(untoldBytes_, 0)});
 }
 
 Crew* SentVerbs::helpers() {
@@ -121,13 +123,15 @@ bool SentVerbs::wants(std::size_t index) const {
 Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) {
     const bool wanted = wants(index);
     chunkBytes_ += chunk.size;
-    if (wanted) newBytes_ += chunk.size;
+    (wanted ? newBytes_ : untoldBytes_) += chunk.size;
     way_.dedup->sent(storagePool_, chunk);
     return cuDistDedupChunk(*way_.session, {chunk.digest, chunk.size, chunk.type == DigestType::sha256},
                             compressed && wanted, wanted, !wanted);
 }
 
 Rc SentVerbs::endChunks(ByteView digest) {
+    if (untoldBytes_ != 0)
+        if (const Rc rc = goOn(0); rc.failed()) return rc;
     return cuSendEndDataStream(*way_.session, digest);
 }
 

@@ -108,6 +108,7 @@ private:
     const std::u16string_view storagePool_;
     std::vector<Dedup::Found> found_, foundBefore_;
     std::uint64_t chunkBytes_ = 0, newBytes_ = 0, sentBytes_ = 0;
+    std::uint64_t untoldBytes_ = 0;  // of chunks that the server had
     const std::uint32_t code_;
     const std::size_t headerSize_;
     BufferLease buffer_;

@@ -66,6 +66,8 @@ TEST_F(OptionDisplay, showsListsAsTheyAreTyped) {
               u"ALL-LOCAL \"" + typed("my docs") + u"\" -" + typed("tmp"));
     set(u"DOMAIN \"-C:\\old things\"", optionSource::file);
     EXPECT_TRUE(optShownValue(options_, OptionId::domain).ends_with(u" \"-" + typed("old things") + u"\""));
+    set(u"DOMAIN -\"C:\\too old\"", optionSource::file);
+    EXPECT_TRUE(optShownValue(options_, OptionId::domain).ends_with(u" \"-" + typed("too old") + u"\""));
     EXPECT_EQ(optShownValue(options_, OptionId::replServerName), u"A B");
     EXPECT_EQ(optShownValue(options_, OptionId::domainImage), u"");
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <charconv>
 #include <filesystem>
+#include <mutex>
 #include <span>
 
 #include "base/codes.h"
@@ -75,13 +76,20 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     const auto told = std::make_shared<bool>();
     if (isKeptByServer(set)) return;
     set.next = [&client, &console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
+        // Where somebody said that another file is. Several sessions read the set, and one of them asks.
+        static std::mutex asking;
+        static std::u16string found;
+        const std::lock_guard lock(asking);
         volume.name = volumeOfSet(first, volume.number);
-        while (!psFileExists(volume.name)) {
+        const std::u16string beside = found + volume.name.substr(volume.name.rfind(u'\\') + 1);
+        if (!found.empty() && !psFileExists(volume.name)) volume.name = beside;
+        while (!psFileExists(volume.name) && console.isAttended()) {
             const std::optional<std::string> typed =
                 console.askName("The set goes on in " + typedPathOf(volume.name) +
                                 ", which is not there. Where is that file? (a path; nothing ends)");
             if (!typed || typed->empty()) break;
             volume.name = changedPath(*typed);
+            found = volume.name.substr(0, volume.name.rfind(u'\\') + 1);
         }
         if (psFileExists(volume.name)) return {};
         if (!std::exchange(*told, true))
