@@ -73,16 +73,20 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
 
 // A set may go on in files of the same name with a number behind it.
 void goOnBeside(Client& client, Console& console, SetVolumes& set) {
-    const auto told = std::make_shared<bool>();
+    // Several sessions read the set, and one of them asks.
+    struct Search {
+        std::mutex asking;
+        std::u16string found;  // the folder where somebody said that another file is
+        bool isTold = false;
+    };
     if (isKeptByServer(set)) return;
-    set.next = [&client, &console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
-        // Where somebody said that another file is. Several sessions read the set, and one of them asks.
-        static std::mutex asking;
-        static std::u16string found;
-        const std::lock_guard lock(asking);
+    set.next = [&client, &console, search = std::make_shared<Search>(), first = set.name](
+                   VolumeOrder, SetVolumes& volume) -> Rc {
+        const std::lock_guard lock(search->asking);
+        std::u16string& found = search->found;
         volume.name = volumeOfSet(first, volume.number);
-        const std::u16string beside = found + volume.name.substr(volume.name.rfind(u'\\') + 1);
-        if (!found.empty() && !psFileExists(volume.name)) volume.name = beside;
+        if (!found.empty() && !psFileExists(volume.name))
+            volume.name = found + volume.name.substr(volume.name.rfind(u'\\') + 1);
         while (!psFileExists(volume.name) && console.isAttended()) {
             const std::optional<std::string> typed =
                 console.askName("The set goes on in " + typedPathOf(volume.name) +
@@ -92,7 +96,7 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
             found = volume.name.substr(0, volume.name.rfind(u'\\') + 1);
         }
         if (psFileExists(volume.name)) return {};
-        if (!std::exchange(*told, true))
+        if (!std::exchange(search->isTold, true))
             console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
                          typedPathOf(volume.name) + " is missing.");
         return rc::abortedByUser;
