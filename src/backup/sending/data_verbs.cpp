@@ -95,9 +95,8 @@ Rc SentVerbs::sendMarker(sendMarkerState& marker) {
 }
 
 Rc SentVerbs::goOn(std::size_t bytesRead) {
-    return tell({.kind = Transfer::Kind::fileRead,
-                 .bytes = bytesRead,
-                 .known = std::exchange(untoldBytes_, 0)});
+    return tell(
+        {.kind = Transfer::Kind::fileRead, .bytes = bytesRead, .known = std::exchange(untoldBytes_, 0)});
 }
 
 Crew* SentVerbs::helpers() {
