@@ -281,6 +281,12 @@ TEST_F(BackupRun, makesAGroupOfEachTransactionWhereThatIsAskedFor) {
     std::vector<std::string> both = group;
     both.insert(both.end(), group.begin(), group.end());
     EXPECT_EQ(said, both);
+
+    // Where the server lacks room, none of them comes alone, as a group of its own.
+    server.transactions.clear();
+    server.vote = [](const std::vector<std::string>&) { return std::uint16_t{11}; };
+    EXPECT_EQ(run(objects, 1, shared), Rc(11));
+    EXPECT_EQ(std::ranges::count(server.transactions, 1U), 0);
 }
 
 TEST_F(BackupRun, cutsWhatIsMoreThanTheServerTakesAtOnce) {

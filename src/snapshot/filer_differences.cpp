@@ -78,6 +78,7 @@ private:
     FilerConnectResponse filer_ = {};
     std::u16string address_;
     std::uint32_t protocol_ = 0;  // 1: it has Unicode names
+    Rc log_;                      // what became of the last backup's
     bool needsFull_ = false;
     std::uint32_t warning_ = 0;  // a message with version and filer, for server and log
 };
@@ -150,7 +151,7 @@ Rc FilerBackup::openLog() {
     const std::u16string path = u"KrvSnapDiff\\.KrvSnapdiffChangeLogs\\" + entry_->remoteServer;
     if (const Rc rc = baGetStagingDirectory(path, StagingOf::all, CleanUp::no, logDirectory_); rc.failed())
         return rc::changeLogUnusable;
-    const Rc rc = SnapdiffCheckDB(volume_, logDirectory_);
+    const Rc rc = log_ = SnapdiffCheckDB(volume_, logDirectory_);
     // What the last backup had to leave out stands in the log.
     needsFull_ = rc.failed() || toUtf8(base_.name) != changes_->base().snapshot;
     return rc.ok() || SnapdiffMapResetRc(rc) == rc::snapLogReset ? Rc() : rc::changeLogUnusable;
@@ -258,11 +259,18 @@ void FilerBackup::baPrintFilerInfo() const {
                     filer_.hasInfiniteVolume ? u"Infinite" : u"Flex", by));
 }
 
-// Which volume it is about, what became of the snapshot that the next backup is compared with, and how long
-// the filer took.
+// What was compared, or why that had to begin anew; which volume it is about, what became of the snapshot
+// that the next backup is compared with, and how long the filer took.
 void FilerBackup::tellComparison(const dsDate& began) const {
-    tell(nlMsgTextW(2843, volume_));
     const bool isNewBase = spec_.fileSpec.space->snapDiff.baseRun;
+    if (!isNewBase)
+        tell(nlMsgTextW(2328));
+    else if (log_ == rc::snapLogCorrupt)
+        tell(nlMsgTextW(2326));
+    else if (log_ == rc::snapLogDownlevel)
+        tell(nlMsgTextW(2329));
+    baPrintFilerInfo();
+    tell(nlMsgTextW(2843, volume_));
     tell(isNewBase ? nlMsgTextW(2844) : nlMsgTextW(2845));
     tell(nlMsgTextW(2846, dateToString(began)));
     if (!isNewBase) tell(nlMsgTextW(2847, dateToString(dateGetCurrent())));
@@ -302,7 +310,6 @@ Rc FilerBackup::run() {
     const dsDate began = dateGetCurrent();
     const Rc rc = askFiler();
     if (rc.failed()) return rc;
-    baPrintFilerInfo();
     tellComparison(began);
     return noteBase();
 }

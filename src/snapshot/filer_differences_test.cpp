@@ -335,6 +335,7 @@ TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
     EXPECT_FALSE(isFull());
     EXPECT_EQ(backUp(), 0);
     EXPECT_FALSE(isFull());
+    EXPECT_NE(said_.find("Comparing snapshots"), said_.npos) << said_;
 
     // What the server refuses is for the next backup, though it has not changed since.
     write("docs/letter", "refused");
@@ -349,6 +350,12 @@ TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
     EXPECT_EQ(backUp(), 2);  // and the volume's own folder, which this filer never names
     EXPECT_EQ(filer_.actions, (Actions{3, 0}));
     EXPECT_TRUE(isFull());
+
+    for (const auto& log : fs::recursive_directory_iterator(process_.machine.linuxPath("staging")))
+        if (log.is_regular_file()) fs::resize_file(log, 0), fs::resize_file(log, 5000);
+    EXPECT_EQ(backUp(), 0);
+    EXPECT_EQ(filer_.actions, (Actions{3, 0}));
+    EXPECT_NE(said_.find("begins anew"), said_.npos) << said_;
 
     wish_.createNewBase = WantedSnapshots::NewBase::yes;
     wish_.enciphered = filer_.isEnciphered = true;

@@ -5,6 +5,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/codes.h"
+#include "backup/groups/peer_groups.h"
 #include "backup/object_news.h"
 #include "backup/walk/migrated_files.h"
 #include "base/answer.h"
@@ -108,6 +109,11 @@ Rc stopWith(TxnItem& item, Rc why) {
     return why;
 }
 
+// With all that its transaction has: an object that is sent alone would be a group of its own.
+bool formsGroup(const funcSpecInfo& funcSpec) {
+    return funcSpec.request.extras.find<FuncSpecGroup>() != nullptr;
+}
+
 // 0 to wait for the volume, rc::skippedByUser, or how the run ends.
 Rc findMountWaitState(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
     const auto tell = [&](Rc status) {
@@ -144,7 +150,10 @@ Rc waitForVolumeOf(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
     if (answer.failed()) return stopWith(item, answer);
     item.status = {};
     item.mountWait = 2;
-    item.state.sendAlone();
+    if (formsGroup(funcSpec))
+        item.state.sendAgain();
+    else
+        item.state.sendAlone();
     return {};
 }
 
@@ -221,6 +230,7 @@ bool isGoneAlready(const TxnItem& item, std::uint16_t reason, std::uint32_t obje
 Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint16_t reason,
                   std::uint32_t objects) {
     if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
+    const bool mayGoAlone = objects > 1 && !formsGroup(*spec.funcSpec);
     const Row row = rowFor(reason);
     if (row.message != 0 && row.action == OnAbort::stop)
         for (std::uint32_t message = row.message; message <= row.lastMessage; ++message)
@@ -250,7 +260,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
             item.state.sendAgain();
             return reason;
         case OnAbort::noSpace:
-            if (objects <= 1) return findNoSpaceState(ctx, item, reason);
+            if (!mayGoAlone) return findNoSpaceState(ctx, item, reason);
             item.state.sendAlone();
             return {};
         case OnAbort::largerEstimate:
@@ -262,7 +272,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 item.state.sendAgain();
             return {};
         case OnAbort::renameConflict:
-            if (objects > 1) {
+            if (mayGoAlone) {
                 item.state.sendAlone();
                 return {};
             }
@@ -271,7 +281,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
             sendWholeFile(item, reason);
             return {};
         case OnAbort::mountVolume:
-            if (objects <= 1) return waitForVolumeOf(ctx, item, *spec.funcSpec);
+            if (!mayGoAlone) return waitForVolumeOf(ctx, item, *spec.funcSpec);
             item.state.sendAlone();  // the others may need no volume
             return {};
     }

@@ -33,6 +33,7 @@ struct Way {
     std::uint8_t cipher = 0;
     std::size_t piece = 50000;
     std::uint8_t version = 5;
+    bool provesKey = true;
 };
 
 class Receiving : public ::testing::Test {
@@ -108,8 +109,8 @@ protected:
         if (way.header) {
             front.resize(11);
             ByteWriter header(front);
-            for (const int byte :
-                 {0x80, int{way.version}, int{way.compressed}, way.cipher ? 0x80 | way.cipher : 0, 44, 0})
+            for (const int byte : {0x80, int{way.version}, int{way.compressed},
+                                   way.cipher ? way.provesKey << 7 | way.cipher : 0, 44, 0})
                 header.u8(static_cast<std::uint8_t>(byte));
             header.u32(check);
         }
@@ -493,6 +494,32 @@ TEST_F(Receiving, tellsNothingBadOfWhatStands) {
     for (const restListEntry& entry : entries_) ASSERT_EQ(restObj.list.rpAdd(entry), Rc());
     EXPECT_EQ(rpProcessRestList(restObj, spec_), Rc());
     EXPECT_EQ(count(RestoreNews::restored), 2);
+    EXPECT_EQ(count(RestoreNews::failed), 0);
+}
+
+TEST_F(Receiving, tellsWhatStaysAwayAndWhy) {
+    KeyRing empty;
+    const Present<KeyRing> present(empty);
+    enteredKeys_ = {"wrong"};
+    constexpr std::uint8_t notNow = 14;
+    const Way plain{.name = ""};
+    Objects objects;
+    const auto add = [&](const std::string& name, const Way& way, std::uint8_t reason = 0) {
+        const std::uint64_t id = entries_.size() + 1;
+        saysObject(id, source(name, name), way, reason);
+        objects[id] = std::exchange(sent_, {});
+    };
+    add("first", plain);
+    add("away", plain, notNow);
+    add("secret", {.name = "", .cipher = cipher::aes128, .provesKey = false});
+    add("last", plain);
+    sendsWhatIsAskedFor(std::move(objects));
+    restoreObj restObj(sessionOf(), RestoreMode::restore, notify_, shared_);
+    for (const restListEntry& entry : entries_) ASSERT_EQ(restObj.list.rpAdd(entry), Rc());
+    EXPECT_EQ(rpProcessRestList(restObj, spec_), Rc());
+    EXPECT_EQ(count(RestoreNews::restored), 2);
+    EXPECT_EQ(count(RestoreNews::dataUnavailable), 1);
+    EXPECT_EQ(count(RestoreNews::keyCheckSkipped), 1);
     EXPECT_EQ(count(RestoreNews::failed), 0);
 }
 
