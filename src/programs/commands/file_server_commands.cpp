@@ -16,6 +16,7 @@
 #include "programs/console.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
+#include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 
@@ -34,6 +35,11 @@ Rc explain(Console& console, Rc rc) {
     if (rc == rc::serverTooOld)
         return console.refuse(rc, "The server of the backups knows nothing of file servers.");
     return rc;
+}
+
+// Asked first: a run would only find the server too old.
+Rc checkServer(Console& console, SessionObject& session) {
+    return sessTestFuncMap(session, ServerFunction::nas) ? rc::success : explain(console, rc::serverTooOld);
 }
 
 // Those that DOMAIN.NAS names; ALL-NAS means all that the file server has.
@@ -62,6 +68,10 @@ Rc backUpFileServer(Client& client, Console& console, const CommandLine& line) {
         if (const Rc rc = addDomain(client, console, names); rc.failed()) return rc;
     if (names.empty())
         return console.refuse("Which file system of the file server? For example: zarc backup nas /vol/vol0");
+    std::shared_ptr<SessionObject> session;
+    Rc rc = client.openSession(session);
+    if (rc.ok()) rc = checkServer(console, *session);
+    if (rc.failed()) return rc;
     BackupCommand command{RequestType::nas, RunKind::nasBackup};
     for (const std::u16string& name : names) {
         baSpec& request = command.requests.emplace_back(baInitSpec(volumeOf(name), RequestType::nas));
@@ -78,6 +88,7 @@ Rc restoreFileServer(Client& client, Console& console, const CommandLine& line) 
             "Which file system, and to which? For example: zarc restore nas /vol/vol0 /vol/new");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (const Rc rc = checkServer(console, *session); rc.failed()) return rc;
     std::optional<fileSpec_t> place;
     if (line.operands.size() == 2) place = volumeOf(toUtf16(line.operands[1]));
     const auto request = std::make_shared<restoreSpec>();
