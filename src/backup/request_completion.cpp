@@ -9,6 +9,7 @@
 #include "backup/request_preparation.h"
 #include "backup/transactions/followers.h"
 #include "backup/walk/known_objects.h"
+#include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
@@ -47,6 +48,10 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
                                          .fsInfo = bytesOf(run)});
     };
     if (request.extras.find<KnownObjects>()) (void)tell(fsUpdate::incrementalImage);
+    if (request.extras.find<FileListRequest>() && !run.empty() && request.srvCorrTable)
+        for (const ServerCorrEntryPtr& entry : request.srvCorrTable->ctGetItems())  // files of any of them
+            (void)cuFSUpdEnhanced(
+                session, {.fsID = entry->fsID, .actions = fsUpdate::runEnds, .fsInfo = bytesOf(run)});
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
         const BackupKind* const kind = kindOf(request.opType);
         const bool archives = kind && kind->archives();
