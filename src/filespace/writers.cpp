@@ -37,6 +37,10 @@ struct OwnMark {
     const std::u16string now = markOf(home ? home->card() : ""), earlier = markOf("");
 
     bool is(std::u16string_view mark) const { return mark.starts_with(now) || mark.starts_with(earlier); }
+    bool was(std::u16string_view mark) const {
+        const auto isOf = [&](const std::string& card) { return mark.starts_with(markOf(card)); };
+        return home && std::ranges::any_of(home->knownCards(), isOf);
+    }
 };
 
 }  // namespace
@@ -50,14 +54,14 @@ FsWriters::FsWriters(const FileSpaceRecord& drive) {
     const OwnMark own;
     for (std::u16string_view rest = drive.macAddress; !rest.empty();) {
         std::u16string_view mark = takePart(rest, u' ');
-        if (mark.ends_with(unsure)) {
-            isUnsure = true;
-            mark.remove_suffix(1);
-        }
+        const bool asks = mark.ends_with(unsure);
+        if (asks) mark.remove_suffix(1);
+        isUnsure |= asks;
         isLast = own.is(mark);
         isKnown |= isLast;
         if (isLast) continue;
         ++others;
+        isFormer = !asks && own.was(mark);
         const std::size_t name = mark.find(u'=');
         other = name == mark.npos ? u"" : mark.substr(name + 1);
     }
@@ -70,9 +74,15 @@ Rc fsNoteWriter(SessionObject& session, const FileSpaceRecord& drive, bool isUns
         !sessTestFuncMap(session, ServerFunction::macAddress))
         return {};
     const OwnMark own;
+    // Who has written before and is sure by now has said that the others are gone, or go by other names.
+    const bool isAnswered = !isUnsure && FsWriters(drive).isKnown;
     std::vector<std::u16string_view> marks;
-    for (std::u16string_view rest = drive.macAddress; !rest.empty();)
-        if (const std::u16string_view mark = takePart(rest, u' '); !own.is(mark)) marks.push_back(mark);
+    for (std::u16string_view rest = drive.macAddress; !rest.empty();) {
+        std::u16string_view mark = takePart(rest, u' ');
+        if (own.is(mark)) continue;
+        if (isAnswered && mark.ends_with(unsure)) mark.remove_suffix(1);
+        marks.push_back(mark);
+    }
     std::u16string now = own.now + u'=';
     for (const char letter : systemName().substr(0, longestName))
         if (isAsciiLetterOrDigit(letter) || letter == '-' || letter == '.') now += letter;

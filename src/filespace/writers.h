@@ -22,13 +22,16 @@ struct FsWriters {
     explicit FsWriters(const FileSpaceRecord& drive);
 
     // Two write by turns: this home was among them, and another one came back.
-    bool areBoth() const { return isKnown && !isLast; }
+    bool areBoth() const { return isKnown && !isLast && !isFormer; }
 
     std::size_t others = 0;  // beside this home
     std::u16string other;    // what the last one of them calls itself; empty when it has not said so
     bool isKnown = false;    // this home is among them
     bool isLast = false;     // ... and nobody has written since
-    bool isUnsure = false;   // any of all
+    // The last one of the others had a network card that this home knows: a dock's, say, or one that was
+    // changed. Or the home is a copy: then the other one doesn't know this card, and asks first.
+    bool isFormer = false;
+    bool isUnsure = false;  // any of all
 };
 
 // This home writes there from now on. Only its drives have such marks.

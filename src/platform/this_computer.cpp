@@ -1,9 +1,16 @@
 #include "platform/this_computer.h"
 
+#include <linux/ethtool.h>
+#include <linux/sockios.h>
+#include <net/if.h>
 #include <stdio.h>
+#include <string.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -11,6 +18,7 @@
 
 #include "platform/machine.h"
 #include "platform/text/checksum.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -28,19 +36,50 @@ std::string machineId() {
     return id;
 }
 
-// Of the cards that have an address of their own, whatever they show a network.
+// "52:54:00:12:34:56\n". What a card shows a network is often made up, as for wireless ones.
+std::string builtInAddress(const std::string& card) {
+    constexpr unsigned length = 6;
+    const ethtool_perm_addr asked{.cmd = ETHTOOL_GPERMADDR, .size = length};
+    std::array<unsigned char, sizeof asked + length> answer{};
+    memcpy(answer.data(), &asked, sizeof asked);
+    ifreq question{};
+    card.copy(question.ifr_name, sizeof question.ifr_name - 1);
+    question.ifr_data = reinterpret_cast<char*>(answer.data());
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool isTold = socket >= 0 && ioctl(socket, SIOCETHTOOL, &question) == 0;
+    if (socket >= 0) close(socket);
+    const unsigned char* const of = answer.data() + sizeof asked;
+    if (!isTold || std::all_of(of, of + length, [](unsigned char byte) { return byte == 0; })) return {};
+    char text[3 * length + 1];
+    snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x\n", of[0], of[1], of[2], of[3], of[4], of[5]);
+    return text;
+}
+
+// Of the cards that are a part of the computer. What is plugged in, as a dock or a telephone, counts only
+// where there is no other: it comes and goes, and serves several computers.
 std::vector<std::string> addressesOfCards() {
-    std::vector<std::string> addresses;
+    std::vector<std::string> own, plugged;
     std::error_code ignored;
     for (std::filesystem::directory_iterator card("/sys/class/net", ignored), end; !ignored && card != end;
          card.increment(ignored)) {
+        std::error_code none;
+        const std::filesystem::path device = std::filesystem::canonical(card->path() / "device", none);
         std::string address, how;
-        if (std::filesystem::exists(card->path() / "device", ignored) &&
-            readWholeFile(card->path() / "address", address) == 0 &&
-            readWholeFile(card->path() / "addr_assign_type", how) == 0 && how == "0\n")
-            addresses.push_back(address);
+        if (none || readWholeFile(card->path() / "address", address) != 0 ||
+            readWholeFile(card->path() / "addr_assign_type", how) != 0)
+            continue;
+        if (how != "0\n") address = builtInAddress(card->path().filename());
+        if (address.empty()) continue;
+        (device.string().find("/usb") == std::string::npos ? own : plugged).push_back(address);
     }
-    return addresses;
+    return own.empty() ? plugged : own;
+}
+
+// Those of many virtual machines are chosen by whoever starts them, and may be the same for all.
+bool isMadeForOne(const std::string& address) {
+    constexpr unsigned chosen = 2;
+    unsigned first = chosen;
+    return sscanf(address.c_str(), "%2x", &first) == 1 && !(first & chosen);
 }
 
 }  // namespace
@@ -72,14 +111,16 @@ ComputersOfHome::ComputersOfHome(const std::string& machineDirectory, bool begin
     // Some virtual machines have another one at each start, which tells nothing.
     constexpr std::ptrdiff_t most = 20;
     if (std::ranges::count(lines_, '\n') > most) cards.clear();
+    const bool areMade = !cards.empty() && std::ranges::all_of(cards, isMadeForOne);
     for (std::string& card : cards) card = markOf(card);
     // A name or a card changes now and then; with both it is another computer. Without any card nobody can
     // tell.
     const std::string name = "at " + markOf(toUtf8(hostName())), id = machineId();
-    const bool hasKnownCard =
-        std::ranges::any_of(cards, [&](const std::string& card) { return has("at " + card); });
-    bool isKnown = cards.empty() || lines_.find("at ") == lines_.npos || hasKnownCard || has(name);
-    if (!id.empty()) isKnown &= has(markOf(id));
+    const auto isKnownCard = [&](const std::string& card) { return has("at " + card); };
+    bool isKnown = cards.empty() || lines_.find("at ") == lines_.npos ||
+                   std::ranges::any_of(cards, isKnownCard) || has(name);
+    // A system that was installed anew has another machine-id, and the cards that were there before.
+    if (!id.empty() && !(areMade && std::ranges::all_of(cards, isKnownCard))) isKnown &= has(markOf(id));
     cameHere_ = !begins && !before_.empty() && !isKnown;
     if (cameHere_ && isUnused()) lines_ = "unused\n";
     if (cameHere_ && !isUnused()) noteCopy();
@@ -104,6 +145,14 @@ std::string ComputersOfHome::card() const {
     if (line == lines_.npos) return {};
     const std::size_t mark = line + begin.size();
     return "at " + lines_.substr(mark, lines_.find('\n', mark) - mark);
+}
+
+std::vector<std::string> ComputersOfHome::knownCards() const {
+    std::vector<std::string> known;
+    for (std::string_view rest = lines_; !rest.empty();)
+        if (const std::string_view line = takePart(rest, '\n'); line.starts_with("at "))
+            known.emplace_back(line);
+    return known;
 }
 
 void ComputersOfHome::noteCopy() {

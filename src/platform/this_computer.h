@@ -42,6 +42,8 @@ public:
     const std::string& file() const { return file_; }
     // Of its computer, else empty. It stays the same while others come and go, as a dock's does.
     std::string card() const;
+    // Those that it has had, too.
+    std::vector<std::string> knownCards() const;
 
     void noteUse();  // backups begin
     void doubt(const std::string& backups);

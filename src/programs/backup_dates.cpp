@@ -1,15 +1,23 @@
 #include "programs/backup_dates.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <filesystem>
 #include <string_view>
+#include <system_error>
+#include <utility>
 
 #include "base/files/file_replacement.h"
 #include "base/text/dates.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/files/names_in.h"
 #include "platform/names/path_map.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
 
@@ -22,20 +30,20 @@ std::string file(std::string_view name) {
     return homeDirectory() + "/machine/" + std::string(name);
 }
 
-// "20261228030000", where the backups are, the folder: apart by tabs.
+// "20261228030000", where the backups are, the folder: apart by tabs. Then, where they are known, the
+// folder's number, the one that it had before, and since when it has another one.
 struct Line {
-    std::string date, store, folder;
+    std::string date, store, folder, number{}, before{}, changed{};
 };
 std::vector<Line> lines(std::string_view name) {
     std::vector<Line> all;
     const std::string text = textOf(file(name));
     for (std::string_view rest = text; !rest.empty();) {
-        const std::string_view line = takePart(rest, '\n');
-        const std::size_t first = line.find('\t'), second = line.find('\t', first + 1);
-        if (first == line.npos || second == line.npos) continue;
-        all.push_back({std::string(line.substr(0, first)),
-                       std::string(line.substr(first + 1, second - first - 1)),
-                       std::string(line.substr(second + 1))});
+        std::string_view line = takePart(rest, '\n');
+        Line one;
+        for (std::string* part : {&one.date, &one.store, &one.folder, &one.number, &one.before, &one.changed})
+            *part = takePart(line, '\t');
+        if (!one.store.empty()) all.push_back(std::move(one));
     }
     return all;
 }
@@ -43,7 +51,11 @@ std::vector<Line> lines(std::string_view name) {
 // Notes for people: nothing depends on them.
 void write(std::string_view name, const std::vector<Line>& lines) {
     std::string text;
-    for (const Line& line : lines) text += line.date + '\t' + line.store + '\t' + line.folder + '\n';
+    for (const Line& line : lines) {
+        text += line.date + '\t' + line.store + '\t' + line.folder;
+        if (!line.number.empty()) text += '\t' + line.number + '\t' + line.before + '\t' + line.changed;
+        text += '\n';
+    }
     (void)replaceFile(windowsPathOf(file(name)), text);
 }
 
@@ -53,6 +65,39 @@ std::vector<FolderDate> datesIn(std::string_view name, const std::string& store)
         if (line.store == store) found.push_back({line.folder, dateFromWString(toUtf16(line.date))});
     std::ranges::stable_sort(found, {}, &FolderDate::date);
     return found;
+}
+
+// It stays while the folder moves. Numbers alone are given again, on some disks at each mount.
+std::string numberOf(const std::string& folder) {
+    struct statx found;
+    if (statx(AT_FDCWD, folder.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &found) != 0 ||
+        !(found.stx_mask & STATX_BTIME))
+        return {};
+    return std::to_string(found.stx_ino) + '-' + std::to_string(found.stx_btime.tv_sec) + '.' +
+           std::to_string(found.stx_btime.tv_nsec);
+}
+
+bool isOfLastDays(const std::string& date) {
+    constexpr std::int32_t someDays = 8;
+    return !date.empty() && dateDiffDays(dateGetCurrent(), dateFromWString(toUtf16(date))) <= someDays;
+}
+
+void noteNumber(Line& now, const Line& last) {
+    now.number = numberOf(now.folder);
+    if (now.number.empty()) return;
+    const bool isSame = last.number.empty() || last.number == now.number;
+    now.before = isSame ? last.before : isOfLastDays(last.changed) ? "" : last.number;
+    now.changed = isSame ? last.changed : now.date;
+}
+
+// Some of those that somebody has moved away may stand in a new folder, too: restored, or copied.
+bool hasMostOf(const std::string& folder, const std::string& old) {
+    std::error_code unseen;
+    const std::vector<std::string> names = namesIn(old, unseen);
+    const auto isThere = [&](const std::string& name) {
+        return std::filesystem::exists(std::filesystem::symlink_status(folder + '/' + name, unseen));
+    };
+    return std::ranges::count_if(names, isThere) * 2 >= std::ssize(names);
 }
 
 }  // namespace
@@ -68,9 +113,12 @@ void noteBackup(const std::string& store, const std::vector<std::u16string>& ope
             folder.find_first_of("\t\n") != folder.npos)
             continue;
         const auto isOfIt = [&](const Line& line) { return line.store == store && line.folder == folder; };
+        Line now{toUtf8(dateToWString(begun)), store, folder};
+        const auto last = std::ranges::find_if(all, isOfIt);
+        noteNumber(now, last == all.end() ? Line() : *last);
         std::erase_if(all, isOfIt);
         std::erase_if(unmended, isOfIt);
-        all.push_back({toUtf8(dateToWString(begun)), store, folder});
+        all.push_back(std::move(now));
     }
     if (all.size() > most) all.erase(all.begin(), all.end() - most);
     write(whole, all);
@@ -91,6 +139,25 @@ void noteFailedBackup(const std::string& store, const std::vector<std::u16string
         isNew = true;
     }
     if (isNew) write(failed, all);
+}
+
+std::string movedFolder(const std::string& store, const std::string& folder) {
+    const std::vector<Line> known = lines(whole);
+    const auto line = std::ranges::find_if(
+        known, [&](const Line& one) { return one.store == store && one.folder == folder; });
+    if (line == known.end() || line->before.empty() || !isOfLastDays(line->changed)) return {};
+    const std::string around = folder.substr(0, folder.rfind('/') + 1);
+    std::error_code unseen;
+    for (const std::string& name : namesIn(around, unseen)) {
+        const std::string other = around + name;
+        const auto isBackedUp = [&](const Line& one) {
+            return one.store == store && (one.folder == "/" || isBelow(other, one.folder));
+        };
+        if (numberOf(other) == line->before && std::filesystem::is_directory(other, unseen) &&
+            std::ranges::none_of(known, isBackedUp) && !hasMostOf(folder, other))
+            return other;
+    }
+    return {};
 }
 
 std::vector<FolderDate> backupDates(const std::string& store) {

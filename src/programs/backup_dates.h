@@ -21,6 +21,9 @@ void noteFailedBackup(const std::string& store, const std::vector<std::u16string
                       const dsDate& begun);
 // Since yesterday, and not made up for. Another line of cron may have written over what that one has said.
 std::vector<FolderDate> failedBackups(const std::string& store);
+// Where that folder lies by now, when another one has taken its name in the last days, without most of what
+// it had. Empty for those that are replaced all the time.
+std::string movedFolder(const std::string& store, const std::string& folder);
 // The oldest date first.
 std::vector<FolderDate> backupDates(const std::string& store);
 

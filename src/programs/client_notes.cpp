@@ -8,6 +8,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "filespace/server_corr_table.h"
@@ -21,6 +22,7 @@
 #include "programs/client.h"
 #include "programs/known_stores.h"
 #include "programs/seen_notes.h"
+#include "reduction/digest.h"
 #include "reduction/key_ring.h"
 #include "reduction/sealing/sealed_note.h"
 #include "session/conversation/stores_of_home.h"
@@ -300,6 +302,15 @@ std::string writerText(const FsWriters& writers) {
                : "The computer " + toUtf8(writers.other);
 }
 
+// A line that gives a node of its own to one of several computers that all may type it.
+std::string ownNodeText(const ComputersOfHome& computers) {
+    constexpr std::size_t enough = 20;
+    const std::string known = toUtf8(hostNameAmongCopies()) + computers.card();
+    const std::string line = "NODENAME " + systemName().substr(0, enough) +
+                             formatNarrow("-%04x", static_cast<unsigned>(shortDigestOf(known) & 0xffff));
+    return "echo " + forShell(line) + " >>" + forShell(typedPathOf(optGetCurrentOptions()->optionsFilePath));
+}
+
 }  // namespace
 
 // A template's copies are computers of their own.
@@ -319,10 +330,12 @@ std::string Client::whoseText(const FsWriters& writers) {
     const std::string place = nodeAt(store()), backups = "backups of " + place;
     if (writers.areBoth() && !computers->hasAnswered(place)) computers->doubt(place);
     if (!computers->isUnsure(place)) return {};
-    const std::string file = forShell(computers->file());
+    const std::string answer = "sed -i /unsure/d " + forShell(computers->file());
+    const Options options = optGetCurrentOptions();
     // A new start would give it the other one's name once more.
     constexpr std::size_t enough = 8;  // of a long name the end is a checksum
     const bool hasSameName =
+        options->setBy[static_cast<std::size_t>(OptionId::nodeName)] != 0 ||
         StriCmp(hostName().substr(0, enough), std::u16string_view(computerName()).substr(0, enough)) == 0;
     return (computers->isCopy() ? "These settings come from another computer, or from this one before it was "
                                   "installed anew, and so do the " +
@@ -330,13 +343,10 @@ std::string Client::whoseText(const FsWriters& writers) {
                                 : writerText(writers) + " writes " + backups + ", too") +
            ". Whose are they? Until you say so, nothing that is missing here counts as deleted, and restores "
            "may bring the other computer's files.\nIf the other one is gone, and you have its files, or it "
-           "has a "
-           "name of its own by now: sed -i /unsure/d " +
-           file + "\nIf both go on, this one gets a name and backups of its own: " +
-           (hasSameName
-                ? "put the line 'NODENAME NAME' into " +
-                      typedPathOf(optGetCurrentOptions()->optionsFilePath) + ", then type the line above."
-                : "rm " + forShell(home_ + "/machine/computer-name"));
+           "has a name of its own by now: " +
+           answer + "\nIf both go on, this one gets a name and backups of its own: " +
+           (hasSameName ? ownNodeText(*computers) + "; " + answer
+                        : "rm " + forShell(home_ + "/machine/computer-name"));
 }
 
 void Client::tellWriters(SessionObject& session) {
@@ -353,15 +363,14 @@ void Client::tellWriters(SessionObject& session) {
     for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems())
         (void)fsNoteWriter(session, *entry, !text.empty());
     if (computers && text.empty()) computers->forgetAnswer(nodeAt(store()));
-    const bool isNewcomer = writers.others > 0 && !writers.isKnown && mayBeShared(home_);
+    const bool isNewcomer = computers && writers.others > 0 && !writers.isKnown && mayBeShared(home_);
     if (!text.empty()) {
         console_.warn(text);
-    } else if (isNewcomer) {
+    } else if (isNewcomer && !writers.isFormer) {
         console_.complain(writerText(writers) + " has written backups of " + nodeAt(store()) +
                           ". What only that one has stays this time, and counts as deleted from the next "
-                          "backup on: if both go on, give this one a name of its own now, with the line "
-                          "'NODENAME NAME' in " +
-                          typedPathOf(optGetCurrentOptions()->optionsFilePath) + ".");
+                          "backup on. If both go on, this gives this one a name and backups of its own: " +
+                          ownNodeText(*computers));
     }
     if (!text.empty() || isNewcomer) newcomer_.emplace();
 }
@@ -373,7 +382,9 @@ Rc Client::refuseWhileUnsure(SessionObject& session) {
     if (fileSpaces.ctGetTable(session).failed()) return {};
     const ServerCorrEntryPtr drive = sharedDrive(fileSpaces);
     const std::string text = drive ? whoseText(FsWriters(*drive)) : "";
-    return text.empty() ? Rc() : console_.refuse("Say first whose these backups are. " + text);
+    if (text.empty()) return {};
+    console_.noteUndone();
+    return console_.refuse("Say first whose these backups are. " + text);
 }
 
 // Whoever brings back what a lost computer had has written nothing there yet.

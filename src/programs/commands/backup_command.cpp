@@ -1006,6 +1006,18 @@ static void tellOfOtherFailures(Console& console, const std::string& store, cons
                          ". This tells why: zarc incremental " + forShell(one.folder));
 }
 
+static void tellOfMoved(Console& console, const std::string& store,
+                        const std::vector<std::u16string>& operands) {
+    for (const std::u16string& operand : operands) {
+        const std::string folder = withoutSlash(typedPathOf(operand)), moved = movedFolder(store, folder);
+        if (!moved.empty())
+            console.warn(folder + " is another folder than before. That one is " + moved +
+                         " now, where nothing backs it up, and what it held counts as deleted. This backs it "
+                         "up: zarc incremental " +
+                         forShell(moved));
+    }
+}
+
 static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,
                       const BackupCommand& command) {
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") == 0)
@@ -1048,7 +1060,10 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
             const bool isGood = rc.ok() && (!told || told->getMax() < 8);
             if (isGood) saved = operandsOf(line);
             std::erase_if(saved, isNotWhole);
-            if (isOfWholeFolders(line)) noteBackup(client.store(), saved, begun);
+            if (isOfWholeFolders(line)) {
+                noteBackup(client.store(), saved, begun);
+                tellOfMoved(console, client.store(), saved);
+            }
             if (wantedDetail() != Detail::quiet) return rc;  // somebody reads it
             if (!isGood && rc != rc::abortedByUser) {
                 std::vector<std::u16string> failed = operandsOf(line);
