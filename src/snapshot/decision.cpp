@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "backup/groups/component_files.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/listed_objects.h"
@@ -259,7 +260,9 @@ bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& sessi
     own.provider = choice.provider;
     own.mustHave = choice.isWish;
     if (own.provider == SnapshotProvider::none) {
-        own.unwantedOf = readPlaces(spec);
+        // What lies in a machine or on another computer is read from one moment already.
+        const auto* const group = spec.extras.find<ObjEnumRequest>();
+        if (!spec.fileSpec.volAliasInUse && !(group && group->lead)) own.unwantedOf = readPlaces(spec);
         return false;
     }
     if (own.provider != filerProvider)

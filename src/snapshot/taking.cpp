@@ -1,6 +1,8 @@
 #include "snapshot/taking.h"
 
 #include <algorithm>
+#include <array>
+#include <filesystem>
 
 #include "backup/backup_controller.h"
 #include "backup/object_news.h"
@@ -9,6 +11,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
+#include "base/text/strings.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "filespace/client_corr_table.h"
@@ -17,6 +20,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
@@ -259,6 +263,33 @@ std::string readName(const baSpec& spec, const SnapshotRequest& own) {
     return isListed ? typedPathOf(own.volumes.front().volumeName) : shownVolumes(readPlaces(spec));
 }
 
+// Whether a request reads anything of a database in its places: a folder, or a file with its journals.
+bool readsDatabase(const baSpec& spec, const std::string& database) {
+    if (const auto* const listed = spec.extras.find<FileListRequest>()) {
+        bool isNamed = false;
+        while (const auto entry = listed->list->next()) {
+            const LinuxPath path(entry->path);
+            isNamed |= entry->rc.ok() && path.error() == 0 && isBelow(databaseOf(path.view()), database);
+        }
+        listed->list->rewind();
+        return isNamed;
+    }
+    const std::u16string_view pattern = spec.fileSpec.ll;
+    if (spec.noFiles || spec.mayBeMissing) return false;
+    if (spec.fullFs || spec.allNames || pattern.size() < 2) return true;
+    const auto fits = [&](const std::string& file) {
+        return StrWildMatch(u'\\' + toUtf16(file.substr(file.rfind('/') + 1)), pattern);
+    };
+    std::error_code error;
+    if (!std::filesystem::is_directory(database, error))
+        return std::ranges::any_of(std::array{"", "-wal", "-journal"},
+                                   [&](const char* end) { return fits(database + end); });
+    using std::filesystem::recursive_directory_iterator;
+    recursive_directory_iterator file(database, error);
+    while (!error && file != recursive_directory_iterator() && !fits(file->path())) file.increment(error);
+    return error || file != recursive_directory_iterator();
+}
+
 void readLiveAgain(baSpec& spec) {
     fmSetSpecUseVolAlias(spec.fileSpec, false);
     if (FileListRequest* const listed = spec.extras.find<FileListRequest>()) listed->snapshots.clear();
@@ -322,7 +353,8 @@ void tellOfUnkeptDatabases(const baSpec& spec) {
     using enum RequestType;
     const auto isLeftOut = unreadPaths(isOneOf(spec.opType, incremental, incrByDate, selective), places);
     for (const std::string& database : databases)
-        if (!isLeftOut || !isLeftOut(database)) nlPrintf(24606, toUtf16(database));
+        if (readsDatabase(spec, database) && (!isLeftOut || !isLeftOut(database)))
+            nlPrintf(24606, toUtf16(database));
 }
 
 Rc CleanUpSnapshot(const SnapshotRequest& own, bool failed) {

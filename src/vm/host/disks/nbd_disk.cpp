@@ -1,12 +1,15 @@
 #include "vm/host/disks/nbd_disk.h"
 
 #include <libnbd.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <deque>
 #include <utility>
 
 #include "base/codes.h"
+#include "vm/model/codes.h"
 
 namespace zar {
 namespace {
@@ -99,7 +102,9 @@ NbdDisk::Line NbdDisk::connect(const std::string& context) const {
 Rc NbdDisk::open() {
     Line line = connect("");
     const std::int64_t size = line ? nbd_get_size(line.get()) : -1;
-    if (size < 0) return refusedByNbd(rc::readFailed);
+    if (size < 0)
+        return access(socket_.c_str(), W_OK) < 0 && errno == EACCES ? failure(rc::hostRefused, forRootAlone)
+                                                                    : refusedByNbd(rc::readFailed);
     size_ = static_cast<std::uint64_t>(size);
     free_.push_back(std::move(line));
     return {};

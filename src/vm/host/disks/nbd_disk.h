@@ -18,6 +18,9 @@ struct nbd_handle;
 
 namespace zar {
 
+// Of the system's libvirt, which others may use.
+inline constexpr const char* forRootAlone = "only root can read its disks: try it with sudo";
+
 void closeLine(nbd_handle* line);
 Rc refusedByNbd(Rc rc);  // with what libnbd has just said on this thread
 

@@ -249,7 +249,8 @@ Rc Moment::prepare() {
     fixed_.assign(fixed.begin(), fixed.end());
     disks_.erase(fixed.begin(), fixed.end());
     folder_ = socketFolderOf(host_.connection.get(), machine_.get());
-    if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
+    if (folder_.empty())
+        return failure(rc::hostRefused, geteuid() == 0 ? "QEMU has no folder for its sockets" : forRootAlone);
     for (const MachineDisk& disk : fixed_)  // these we open ourselves
         if (const Rc rc = isHeld_ ? Rc() : rights_.check(disk); rc.failed()) return rc;
     for (const MachineDisk& disk : disks_) scratch_[disk.target] = scratchOf(disk, uuid_, folder_);
@@ -489,6 +490,11 @@ Rc Moment::noteChanges() {
 Moment::~Moment() {
     closeDisks();
     if (hasJob_ && hasJob(machine_.get())) (void)virDomainAbortJob(machine_.get());
+    if (!isComplete_ && !isOff_ && !isCopied_ && !id_.empty()) {  // nobody goes on from here
+        if (hasJob_) awaitEndOfJob(machine_.get());
+        for (const Checkpoint& one : listed<Checkpoint, virDomainListAllCheckpoints>(machine_.get()))
+            if (std::string_view(virDomainCheckpointGetName(one.get())).starts_with(id_)) forget(one.get());
+    }
     // Now, not when the program that shows them has noticed: others may wait for the room.
     for (const Descriptor& copy : copies_) (void)copy.resize(0);
     if (isCopied_ && !isComplete_)
