@@ -251,6 +251,9 @@ std::string adviceFor(Rc rc) {
     }
     if (rc == rc::authenticationFailure && optGetCurrentOptions()->clusterNode)
         return "All nodes of a cluster have one. Who runs the server can replace a forgotten one.";
+    if (rc == rc::notClusterDrive || rc == rc::notClusterVolume)
+        return "A disk of the cluster needs a letter, the same on each node: a line 'F: /srv/books' in " +
+               homeDirectory() + "/machine/drives.";
     if (rc == rc::mayNotActFor) {
         const Options options = optGetCurrentOptions();
         const std::u16string& other = options->asNodeName;
