@@ -120,7 +120,8 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
     };
     if (session) return tell(session, [&] { return endOne(client, console, dataSet, isOld); });
     const Rc rc = endOne(client, console, dataSet, isOld);
-    if (const auto found = sessionForNews(client)) (void)tell(found.get(), [rc] { return rc; });
+    const auto found = sessionForNews(client);
+    (void)tell(found.get(), [rc] { return rc; });
     return rc;
 }
 

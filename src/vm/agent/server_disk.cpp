@@ -35,7 +35,7 @@ Rc readPart(vmAPISendData& api, std::uint64_t object, std::span<std::uint8_t> ro
 
 Rc ServerDisk::open(const BackupContents& backup, const DiskRestoreData& disk) {
     size_ = disk.diskObjInfo.capacity;
-    if (const Rc rc = geometryOf(disk.diskObjInfo, geometry_); rc.failed()) return rc;
+    if (geometryOf(disk.diskObjInfo, geometry_).failed()) return rc::backupIncomplete;
     std::vector<vmQueryEntry> members;
     const Rc asked = line_.with([&](vmAPISendData& api) {
         members.clear();

@@ -18,6 +18,7 @@
 
 #include "admin/options.h"
 #include "base/crc32.h"
+#include "base/messages/messages.h"
 #include "base/threads/thread_manager.h"
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -261,21 +262,28 @@ private:
             while (psThreadDelay(std::chrono::minutes(10)).ok()) (void)use();
         });
         if (begun.failed()) return begun;
+        bool any = false;
+        Rc missing;
         for (const DiskRestoreData& disk : backup.disks) {
             if (disk.diskObjInfo.status != 0) continue;  // it was left out
-            if (const std::string& label = order_["-disk"];
-                !label.empty() && label != toUtf8(diskName(disk.diskNumber)))
-                continue;
+            const std::string label = toUtf8(diskName(disk.diskNumber));
+            if (!order_["-disk"].empty() && order_["-disk"] != label) continue;
             // Who looks around is told that it is missing; a machine can't run without it.
             if (!disk.diskObjId && order_["-needed"] == "yes") return rc::backupIncomplete;
             if (!disk.diskObjId) continue;
             auto read = std::make_unique<ServerDisk>(*line_);
-            if (const Rc rc = read->open(backup, disk); rc.failed()) return rc;
+            if (const Rc rc = read->open(backup, disk); rc.failed()) {
+                if (rc != rc::backupIncomplete || order_["-needed"] == "yes") return rc;
+                missing = rc;
+                std::puts(nlMsgText(3108, label, nlMsgText(26055)).c_str());
+                continue;
+            }
+            any = true;
             auto written = std::make_unique<WrittenDisk>(std::move(read));
             if (const Rc rc = written->open(homeDirectory()); rc.failed()) return rc;
             disks_.add(disk.diskNumber, std::move(written));
         }
-        return {};
+        return any ? Rc() : missing;
     }
 
     const Order& order_;

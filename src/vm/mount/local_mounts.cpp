@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <iterator>
 #include <optional>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
@@ -106,6 +107,7 @@ Rc vmFileLevelRestoreLocalFunctions::ConnectiSCSITargets(vmFileLevelRestoreDataS
             objectName_ = target.ShortName;
             return rc;
         }
+        if (!errorText_.empty()) tellWarning(toUtf16(std::exchange(errorText_, {})));  // of single disks
         target.connectionStatus = targetStatus::connected;
     }
     readAllVolumes(dataSet);

@@ -188,7 +188,11 @@ Rc vmFileLevelRestoreMounter::letGo(const MountTarget& wanted, std::string& why)
 Rc vmFileLevelRestoreMounter::showDisks(const MountTarget& wanted, std::string& why) const {
     std::string said, line;
     const AgentStatus status = order(u"add", wanted, said, &line);
-    if (status == AgentStatus::done) return {};
+    if (status == AgentStatus::done) {
+        const std::size_t missing = std::min(said.find("KMQ3108W"), said.size());
+        why = said.substr(missing, said.find_last_not_of('\n') + 1 - missing);
+        return {};
+    }
     const std::string& name = wanted.target.ShortName;
     why = status == AgentStatus::mountedAlready && !wanted.isNeeded
               ? nlMsgText(2524, wanted.machine, name)
