@@ -307,6 +307,16 @@ Rc txnList::refuse(TxnItem& item, Rc status) {
     return answer.ok() ? Rc() : failList(answer);
 }
 
+// Folders that were exchanged on the way to an object are no reason to leave out others.
+Rc txnList::failAbove(Rc why, AddCode code, const attrib_t& attrib, const fileSpec_t& fileSpec) {
+    if (why != rc::folderReplaced) return failList(why);
+    TxnItem item;
+    item.kind = code;
+    item.fileSpec = fileSpec;
+    item.attrib = attrib;
+    return refuse(item, why);
+}
+
 void txnList::tlGiveUp(const attrib_t& attrib, const fileSpec_t& fileSpec, PlaceNow place) {
     if (funcSpec_ && funcSpec_->gone.add(fileSpec, attrib, place).failed())
         noteLeftOut(funcSpec_.get(), fileSpec);  // the next run finds it again
@@ -320,7 +330,8 @@ Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, 
     if (code == AddCode::expire)
         return add({.code = code, .fileSpec = fileSpec, .attrib = attrib, .plain = true, .checked = false});
     if (!isUpdate(code) && sendsAnother(spec, attrib, fileSpec)) return {};
-    if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
+    if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed())
+        return failAbove(rc, code, attrib, fileSpec);
     return add({.code = code,
                 .fileSpec = fileSpec,
                 .attrib = attrib,
@@ -329,7 +340,8 @@ Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, 
 
 Rc txnList::tlBackObjPlain(AddCode code, const baSpec& spec, const attrib_t& attrib,
                            const fileSpec_t& fileSpec) {
-    if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
+    if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed())
+        return failAbove(rc, code, attrib, fileSpec);
     return add({.code = code,
                 .fileSpec = fileSpec,
                 .attrib = attrib,
@@ -342,7 +354,8 @@ Rc txnList::tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, 
     if (!isUpdate(code) && sendsAnother(spec, attrib, fileSpec)) return {};
     const bool filesOnly = withoutDirectories_ && sessTestFuncMap(*session_, ServerFunction::version3_7_4);
     if (!filesOnly) {
-        if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
+        if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed())
+            return failAbove(rc, code, attrib, fileSpec);
     } else if (code == AddCode::archiveDirectory) {
         return {};
     }

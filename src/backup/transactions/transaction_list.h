@@ -148,6 +148,7 @@ private:
     Rc policyRefusal(const Addition& addition, const CopyGroup* group) const;
     Rc refuse(TxnItem& item, Rc status);
     Rc failList(Rc rc);
+    Rc failAbove(Rc why, AddCode code, const attrib_t& attrib, const fileSpec_t& fileSpec);
     Rc QueueTransaction(txnSpecPtr spec);
     Rc send(txnSpecPtr spec);
     struct DirectoryAbove;
@@ -187,7 +188,8 @@ private:
     std::unordered_map<std::uint64_t, std::vector<std::u16string>> namesSent_;
 
     // By file space: paths of directories that the server has, or gets in this list.
-    std::map<std::uint32_t, std::unordered_set<std::u16string>> knownDirs_;
+    // By their paths, each with the number of the one that was meant; 0 for any.
+    std::map<std::uint32_t, std::unordered_map<std::u16string, std::uint64_t>> knownDirs_;
 };
 
 }  // namespace zar

@@ -19,19 +19,37 @@ std::uint64_t markOf(const Folder& folder) {
            folder.facts().stx_ino * 31;
 }
 
-std::uint64_t keyOf(std::u16string_view path, std::uint64_t number) {
-    return std::hash<std::u16string_view>()(path) ^ number * 0x9E37'79B9'7F4A'7C15;
+std::uint64_t keyOf(std::u16string_view path) {
+    return std::hash<std::u16string_view>()(path);
+}
+
+std::uint64_t identityOf(const Folder& folder) {
+    const Folder::Identity its = folder.identity();
+    std::uint64_t whole = 0;
+    for (const std::uint64_t part : {its.volume, its.number, std::uint64_t{its.posix.owner},
+                                     std::uint64_t{its.posix.group}, std::uint64_t{its.posix.mode}})
+        whole = (whole ^ part) * 0x9E37'79B9'7F4A'7C15;
+    return whole;
 }
 
 }  // namespace
 
 void FoldersRead::add(std::u16string_view path, const Folder& folder) {
-    known_.insert(keyOf(path, folder.facts().stx_ino));
+    known_.insert_or_assign(keyOf(path), identityOf(folder));
     append(path, markOf(folder));
 }
 
-bool FoldersRead::has(std::u16string_view path, std::uint64_t number) const {
-    return known_.contains(keyOf(path, number));
+void FoldersRead::addUnread(std::u16string_view path) {
+    known_.try_emplace(keyOf(path));
+}
+
+bool FoldersRead::has(std::u16string_view path) const {
+    return known_.contains(keyOf(path));
+}
+
+bool FoldersRead::isStill(std::u16string_view path, const Folder& folder) const {
+    const auto known = known_.find(keyOf(path));
+    return known != known_.end() && known->second == identityOf(folder);
 }
 
 void FoldersRead::append(std::u16string_view path, std::uint64_t mark) {

@@ -23,8 +23,8 @@ TEST(FoldersRead, tellInWhichOnesNamesCameSince) {
         const FolderPtr folder = open(path);
         ASSERT_TRUE(folder);
         read.add(path, *folder);
-        EXPECT_TRUE(read.has(path, folder->facts().stx_ino));
-        EXPECT_FALSE(read.has(path + u"x", folder->facts().stx_ino));
+        EXPECT_TRUE(read.has(path) && read.isStill(path, *folder));
+        EXPECT_FALSE(read.has(path + u"x") || read.isStill(u"\\docs\\a\\deep", *folder));
     }
     EXPECT_TRUE(read.takeChanged(open).empty());
     for (const char* const folder : {"docs/a/deeper", "else"})

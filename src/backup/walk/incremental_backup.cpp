@@ -49,6 +49,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
+#include "system/paths/path_parsing.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/codes.h"
@@ -153,6 +154,7 @@ private:
 
     // --- What moves while folders are read ---
     Rc walkMoved();
+    FolderPtr openAgain(const std::u16string& path) const;
     Rc readAgain(const std::u16string& path);
 
     // --- What is gone from the client ---
@@ -222,6 +224,7 @@ Rc IncrementalWalk::finish() {
 }
 
 void IncrementalWalk::notRead(const fileSpec_t& directory) {
+    read_.addUnread(directory.hl);
     if (inventory_.isOnDisk()) inventory_.keep(directory.hl);
 }
 
@@ -293,16 +296,12 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
 // anything counts as gone, those in which names came are read again.
 Rc IncrementalWalk::walkMoved() {
     constexpr int mostRounds = 4;  // a busy mailbox never rests
-    const auto open = [this](const std::u16string& path) {
-        DWORD error = 0;
-        return Folder::open(w32AddLongPathPrefix(fmGetPathName(objectAt(path, {}))), Folder::Links::trusted,
-                            error);
-    };
     const bool wasAlone = std::exchange(isAlone_, true);
     Rc rc;
     for (int round = 0; rc.ok() && round < mostRounds; ++round) {
         if (ctx_.list.tlGetFuncSpecInfo()->gone.empty()) break;
-        const std::vector<std::u16string> changed = read_.takeChanged(open);
+        const std::vector<std::u16string> changed =
+            read_.takeChanged([this](const std::u16string& path) { return openAgain(path); });
         if (changed.empty()) break;
         for (const std::u16string& path : changed)
             if (rc.ok()) rc = readAgain(path);
@@ -311,23 +310,33 @@ Rc IncrementalWalk::walkMoved() {
     return rc;
 }
 
+// Who exchanges folders meanwhile gets nothing of one below the record of the other: by each path this run
+// knows one folder, and what has its name by now is for the next backup.
+FolderPtr IncrementalWalk::openAgain(const std::u16string& path) const {
+    DWORD error = 0;
+    fileSpec_t directory = objectAt(path, {});
+    fmResolveVolume(directory);
+    FolderPtr folder =
+        Folder::open(w32AddLongPathPrefix(fmGetPathName(directory)), Folder::Links::trusted, error);
+    return folder && read_.isStill(path, *folder) ? folder : nullptr;
+}
+
 Rc IncrementalWalk::readAgain(const std::u16string& path) {
     DirEntryList directories;
     FileEntryList files;
-    FolderPtr folder;
-    DirRequest request = requestFor(objectAt(path, {}), false, {});
-    request.folder = &folder;
-    if (fioGetDirEntries(request, &directories, &files).failed()) return {};  // it is gone since
-    if (folder) read_.add(path, *folder);
+    fileSpec_t directory = objectAt(path, {});
+    directory.folder = openAgain(path);
+    if (!directory.folder) return {};
+    if (fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).failed()) return {};
+    read_.add(path, *directory.folder);
     for (const std::unique_ptr<DirEntry>& entry : directories) {
         const bool isDirectory = entry->isDirectory();
-        const std::u16string whole = path + entry->name.str();
-        if (entry->changeTime < begun_ || (isDirectory && read_.has(whole, entry->seen.number))) continue;
-        if (const Rc rc = visitChanged(objectAt(path, entry->name), isDirectory); rc.failed()) return rc;
+        if (entry->changeTime < begun_ || (isDirectory && read_.has(path + entry->name.str()))) continue;
+        if (const Rc rc = visitChanged(objectIn(directory, entry->name), isDirectory); rc.failed()) return rc;
     }
     for (const FileEntry::Ptr& file : files.entries)
         if (file->changeTime >= begun_)
-            if (const Rc rc = visitChanged(objectAt(path, file->name()), false); rc.failed()) return rc;
+            if (const Rc rc = visitChanged(objectIn(directory, file->name()), false); rc.failed()) return rc;
     return {};
 }
 
@@ -438,11 +447,6 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     if (server.attrib) tellDamaged(object, *server.attrib);
     if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
     if (server.attrib && entry.isDirectory()) noteKnownDirectory(object);
-    if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
-        fileSpec_t above = object;
-        above.ll = SharedText();
-        ctx_.list.tlAddKnownDir(above);
-    }
     if (!baNameMatchesOperand(entry.name)) {
         traceMsg(TR_INCR, 21812);
         return {};

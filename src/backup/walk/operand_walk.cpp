@@ -219,10 +219,12 @@ Rc OperandWalk::readAlone(fileSpec_t& object, DirEntry& entry) {
         folderOfLast_ = lastIsExcluded_ ? nullptr : openFolderOf(object);
     }
     if (lastIsExcluded_) return rc::excludedFromBackup;
-    object.folder = folderOfLast_;
+    if (!object.folder) object.folder = folderOfLast_;
 
     entry.name = object.ll;
-    if (const Rc rc = fioGetAttrib(object, entry.attrib); rc.failed()) return rc;
+    Rc rc = fioGetAttrib(object, entry.attrib);
+    if (rc.ok() && entry.isDirectory()) rc = readHeld(object, entry);
+    if (rc.failed()) return rc;
     const std::u16string path = fmGetRealFullName(object);
     if (entry.isDirectory())
         pbDirEntryBind(*rules, path, entry.attrib, kind_, object.objType);
@@ -231,6 +233,16 @@ Rc OperandWalk::readAlone(fileSpec_t& object, DirEntry& entry) {
     if ((entry.attrib.type & objectType::kind) >= 3) return rc::notDiskFile;
     return !entry.isDirectory() && isExcluded(pbDecision(entry.attrib)) ? rc::excludedFromBackup
                                                                         : rc::success;
+}
+
+// Its record is of the one that is walked into, whatever has its name in between.
+Rc OperandWalk::readHeld(fileSpec_t directory, DirEntry& entry) {
+    DWORD error = 0;
+    const FolderPtr itself = fioOpenFolder(directoryIn(directory, entry.name), {}, error);
+    if (!itself) return {};  // reading it tells why
+    directory.folder = itself;
+    entry.seen = itself->identity();
+    return fioGetAttrib(directory, entry.attrib);
 }
 
 Rc OperandWalk::walkInto(const fileSpec_t& object, const DirEntry& entry) {
@@ -287,16 +299,18 @@ Rc OperandWalk::ProcBase() {
     base.name = directory.ll;
     Rc rc = fioGetAttrib(directory, base.attrib);
     if (rc.ok() && !base.isDirectory()) rc = rc::notDirectory;
-    if (rc.failed()) {
+    const auto end = [&] {
         const Rc answer = fail(directory, rc, &base.attrib);
         ctx_.list.tlSetFuncSpecRC(rc);
         return ctx_.endTold(rc, answer);
-    }
+    };
+    if (rc.failed()) return end();
     pbDirEntryBind(*ctx_.session->policy->rules(), fmGetRealFullName(directory), base.attrib, kind_,
                    directory.objType);
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
     rc = ctx_.list.SolveSparseTree(spec_, directory);
     ctx_.list.tlSetSolveSparseTree(before);
+    if (rc == rc::folderReplaced) return end();
     isAlone_ = true;
     if (rc.ok()) rc = compareAlone(directory, base);
     isAlone_ = false;

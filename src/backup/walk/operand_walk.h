@@ -132,6 +132,7 @@ private:
     Rc walkOperand();
     Rc walkListed();
     Rc visitListed(fileSpec_t object);
+    static Rc readHeld(fileSpec_t directory, DirEntry& entry);
     Rc walkMigrated();
     Rc sendDirectoriesAbove();
     FolderPtr openFolderOf(fileSpec_t object) const;

@@ -57,6 +57,10 @@ bool securityChanged(const attrib_t& stored, const attrib_t& found) {
     return sizes || (hasCrc && a.securityCRC != (b.legacySecurityCRC ? b.legacySecurityCRC : b.securityCRC));
 }
 
+bool skipsSecurity() {
+    return optGetCurrentOptions()->skipNtPermissions || testFlag(TEST_SKIPNTSECURITYCHANGES);
+}
+
 // A file that was written anew under several names, as restores do. In older records the disk may have had
 // another number: then the upper bits differ, too, and nothing tells one from the other.
 bool isOfOtherFile(const attrib_t& stored, const attrib_t& found) {
@@ -90,8 +94,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     changes.extendedState = changes.encryption || (bits & FILE_ATTRIBUTE_SPARSE_FILE) ||
                             (!recalled && (bits & FILE_ATTRIBUTE_REPARSE_POINT));
     changes.dfs = bothStreams && a.MSDfsSDBSize != b.MSDfsSDBSize;
-    changes.security = !options->skipNtPermissions && !testFlag(TEST_SKIPNTSECURITYCHANGES) &&
-                       securityChanged(stored, found);
+    changes.security = !skipsSecurity() && securityChanged(stored, found);
     changes.namedStreams = ntfs && a.totalNamedStreamSize != b.totalNamedStreamSize;
     changes.share = a.shareCRC != b.shareCRC;
     changes.shortName = options->enable8dot3NameSupport && a.cAlternateFileName != b.cAlternateFileName;
@@ -163,15 +166,18 @@ const char* nameOf(AttribChange change) {
 AttribChange fioCmpAttribs(const attrib_t& stored, attrib_t& found, bool* contentChanged) {
     if (contentChanged) *contentChanged = false;
     AttribChange change = AttribChange::aclIncompat;
-    const bool skipSecurity =
-        optGetCurrentOptions()->skipNtPermissions || testFlag(TEST_SKIPNTSECURITYCHANGES);
-    if (skipSecurity || !cannotCompareSecurity(stored.dep, found.dep)) {
+    if (skipsSecurity() || !cannotCompareSecurity(stored.dep, found.dep)) {
         const Changes changes = compare(stored, found, contentChanged != nullptr);
         traceChanges(stored, found, changes);
         change = decide(stored, found, changes, contentChanged);
     }
     ZAR_TRACE(TR_FIOATTRIBS, "fioCmpAttribs(): returning %s\n", nameOf(change));
     return change;
+}
+
+bool fioHasOtherRights(const attrib_t& stored, const attrib_t& found) {
+    return !skipsSecurity() && !cannotCompareSecurity(stored.dep, found.dep) &&
+           securityChanged(stored, found);
 }
 
 bool fioIsStill(const attrib_t& read, const attrib_t& now) {

@@ -23,6 +23,9 @@ AttribChange fioCmpAttribs(const attrib_t& stored, attrib_t& found, bool* conten
 // one archive that swap their names have the same.
 bool fioIsStill(const attrib_t& read, const attrib_t& now);
 
+// Who may do what with it is another matter by now.
+bool fioHasOtherRights(const attrib_t& stored, const attrib_t& found);
+
 // Another management class, or any difference.
 bool fioIsNewerOrChanged(const attrib_t& stored, attrib_t found);
 // Written after the date, in the two-second steps of DOS times.
