@@ -103,7 +103,11 @@ BorrowedMark mxBorrowedMark(std::u16string_view option, IeMode mode, IeKind kind
         if (kind == IeKind::dir) return {mark, {}};
         std::u16string all = whole, others = whole;
         all.replace(open, close + 1 - open, u"?");
-        others.erase(open + 1, 1);
+        // A single letter in brackets is read as a part of a name: "notes[1].txt".
+        if (close == open + 3 && pattern.substr(open + 2, 1).find_first_of(u"*?[") == npos)
+            others.replace(open, close + 1 - open, whole, open + 2, 1);
+        else
+            others.erase(open + 1, 1);
         return {mark, {statement(option, mode, all), takingBack(others)}};
     }
     const std::size_t first = pattern.find(u'{');
