@@ -1,8 +1,5 @@
 #include "programs/backup_dates.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <filesystem>
 #include <string_view>
@@ -11,6 +8,7 @@
 
 #include "base/files/file_replacement.h"
 #include "base/text/dates.h"
+#include "platform/files/birth_mark.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/names_in.h"
@@ -67,23 +65,13 @@ std::vector<FolderDate> datesIn(std::string_view name, const std::string& store)
     return found;
 }
 
-// It stays while the folder moves. Numbers alone are given again, on some disks at each mount.
-std::string numberOf(const std::string& folder) {
-    struct statx found;
-    if (statx(AT_FDCWD, folder.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &found) != 0 ||
-        !(found.stx_mask & STATX_BTIME))
-        return {};
-    return std::to_string(found.stx_ino) + '-' + std::to_string(found.stx_btime.tv_sec) + '.' +
-           std::to_string(found.stx_btime.tv_nsec);
-}
-
 bool isOfLastDays(const std::string& date) {
     constexpr std::int32_t someDays = 8;
     return !date.empty() && dateDiffDays(dateGetCurrent(), dateFromWString(toUtf16(date))) <= someDays;
 }
 
 void noteNumber(Line& now, const Line& last) {
-    now.number = numberOf(now.folder);
+    now.number = birthMarkOf(now.folder);
     if (now.number.empty()) return;
     const bool isSame = last.number.empty() || last.number == now.number;
     now.before = isSame ? last.before : isOfLastDays(last.changed) ? "" : last.number;
@@ -153,7 +141,7 @@ std::string movedFolder(const std::string& store, const std::string& folder) {
         const auto isBackedUp = [&](const Line& one) {
             return one.store == store && (one.folder == "/" || isBelow(other, one.folder));
         };
-        if (numberOf(other) == line->before && std::filesystem::is_directory(other, unseen) &&
+        if (birthMarkOf(other) == line->before && std::filesystem::is_directory(other, unseen) &&
             std::ranges::none_of(known, isBackedUp) && !hasMostOf(folder, other))
             return other;
     }
