@@ -1,6 +1,7 @@
 #include "options/statements/bracket_names.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <set>
 #include <vector>
 
@@ -54,21 +55,25 @@ std::u16string nameIn(std::u16string_view pattern) {
 }
 
 // "notes[1].txt", "Music [FLAC]" and "[2025] taxes" are names, wherever they lie: a class of one letter needs
-// no brackets, none has a letter twice, and none stands by itself like a word.
-bool isWord(std::u16string_view before, std::u16string_view inside, std::u16string_view behind) {
-    if (inside.size() < 2) return !inside.empty() && (inside[0] > 0x7F || isAsciiLetterOrDigit(inside[0]));
+// no brackets, none has a letter twice, and none stands by itself like a word, most likely.
+enum class Meant : std::uint8_t { aClass, likelyAName, aName };
+
+Meant meantBy(std::u16string_view before, std::u16string_view inside, std::u16string_view behind) {
+    if (inside.empty()) return Meant::aClass;
+    if (inside.size() == 1)
+        return inside[0] > 0x7F || isAsciiLetterOrDigit(inside[0]) ? Meant::aName : Meant::aClass;
     bool hasRange = false;
     for (std::size_t at = 0; at < inside.size(); ++at) {
-        if (inside[at] != u'-' && inside.find(inside[at], at + 1) != inside.npos) return true;
+        if (inside[at] != u'-' && inside.find(inside[at], at + 1) != inside.npos) return Meant::aName;
         hasRange |= at > 0 && at + 1 < inside.size() && inside[at] == u'-' && inside[at - 1] < inside[at + 1];
     }
     const bool begins = before.find_last_of(u" /\\") + 1 == before.size();
     const bool ends = behind.empty() || behind.find_first_of(u" /\\") == 0 ||
                       (behind.starts_with(u'.') && before.ends_with(u' '));
-    return !hasRange && begins && ends;
+    return !hasRange && begins && ends ? Meant::likelyAName : Meant::aClass;
 }
 
-std::u16string quoteWords(std::u16string_view typed) {
+std::u16string quoteWords(std::u16string_view typed, bool& mayBeClass) {
     std::u16string text;
     for (std::size_t at = 0; at < typed.size();) {
         const std::size_t begin = typed.find(u'[', at);
@@ -76,9 +81,10 @@ std::u16string quoteWords(std::u16string_view typed) {
         if (end == typed.npos) return text.append(typed.substr(at));
         const std::u16string_view all = typed.substr(begin, end + 1 - begin);
         text += typed.substr(at, begin - at);
-        text += isWord(typed.substr(0, begin), all.substr(1, all.size() - 2), typed.substr(end + 1))
-                    ? mxQuoteBrackets(all)
-                    : all;
+        const Meant meant =
+            meantBy(typed.substr(0, begin), all.substr(1, all.size() - 2), typed.substr(end + 1));
+        mayBeClass |= meant == Meant::likelyAName;
+        text += meant == Meant::aClass ? std::u16string(all) : mxQuoteBrackets(all);
         at = end + 1;
     }
     return text;
@@ -108,7 +114,8 @@ bool mxTakeStoredNames(ieListAnchor& statements,
 }
 
 BracketReading mxReadBrackets(std::u16string_view written) {
-    BracketReading reading{quoteWords(written)};
+    BracketReading reading;
+    reading.pattern = quoteWords(written, reading.mayBeClass);
     const std::u16string typed = reading.pattern;
     const bool isLinux = optIsLinuxPath(typed);
     const bool isPath = isLinux || (typed.size() > 3 && typed.substr(1).starts_with(u":\\"));
@@ -140,6 +147,8 @@ BracketReading mxReadBrackets(std::u16string_view written) {
             reading.pattern += level;
             if (name != u"...") {
                 folder += mxUnquoteBrackets(level);
+                if (reading.mayBeClass && level.find(u'[') != level.npos && isHere(optTypedPath(folder)))
+                    reading.mayBeClass = false;
                 continue;
             }
         }

@@ -15,6 +15,8 @@ struct BracketReading {
     std::u16string pattern;
     // No name here has these brackets, nor does what they stand for fit any.
     bool fitsNothing = false;
+    // They are read as letters, but could as well be a class: "/data/[ab]/*".
+    bool mayBeClass = false;
 };
 BracketReading mxReadBrackets(std::u16string_view typed);
 

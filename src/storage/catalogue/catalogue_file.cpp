@@ -53,6 +53,7 @@ void noteHeader(CheckedFile& file, const std::uint8_t* start, int size, sqlite3_
 int readPage(sqlite3_file* file, void* room, int size, sqlite3_int64 offset) {
     CheckedFile& self = CheckedFile::of(file);
     const int code = self.real()->pMethods->xRead(self.real(), room, size, offset);
+    if (code == SQLITE_IOERR_CORRUPTFS) return SQLITE_IOERR_READ;  // else a disk that fails is a damaged file
     if (code != SQLITE_OK) return code;
     const auto* const page = static_cast<const std::uint8_t*>(room);
     noteHeader(self, page, size, offset);
@@ -132,6 +133,7 @@ int closeChecked(sqlite3_file* file) {
 int mapIndex(sqlite3_file* file, int region, int size, int extend, void volatile** memory) try {
     const int code = lock<&sqlite3_io_methods::xShmMap, int, int, int, void volatile**>(file, region, size,
                                                                                         extend, memory);
+    if (code == SQLITE_IOERR_SHMSIZE && errno == EIO) return SQLITE_IOERR_WRITE;  // no lack of room
     if (code != SQLITE_OK || !*memory) return code;
     if (region == 0 && hasMoved(file)) return SQLITE_CANTOPEN;
     const CheckedFile::Region mapped{const_cast<void*>(*memory), static_cast<std::size_t>(size)};

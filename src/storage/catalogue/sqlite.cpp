@@ -161,7 +161,8 @@ Rc SqlDatabase::open(std::u16string_view path) {
     const bool readable =
         !lacksFiles(handle_, code) && std::ranges::find(onlyOfWriting, why) != std::end(onlyOfWriting);
     if (readable) {
-        if (code == SQLITE_IOERR_LOCK) (void)failure(code);  // a reason that people can do something about
+        // Reasons that people can do something about.
+        if (code == SQLITE_IOERR_LOCK || why == rc::ioFailure) (void)failure(code);
         code = connect(name.c_str(), catalogueFile::onlyToRead());
         if (code == SQLITE_OK) code = look("PRAGMA locking_mode = EXCLUSIVE");
         whyReadOnly_ = why;
