@@ -302,10 +302,10 @@ std::string writerText(const FsWriters& writers) {
                : "The computer " + toUtf8(writers.other);
 }
 
-// A line that gives a node of its own to one of several computers that all may type it.
+// A line that gives a node of its own to one of several computers, or users, that all may type it.
 std::string ownNodeText(const ComputersOfHome& computers) {
     constexpr std::size_t enough = 20;
-    const std::string known = toUtf8(hostNameAmongCopies()) + computers.card();
+    const std::string known = toUtf8(hostNameAmongCopies()) + computers.card() + computers.file();
     const std::string line = "NODENAME " + systemName().substr(0, enough) +
                              formatNarrow("-%04x", static_cast<unsigned>(shortDigestOf(known) & 0xffff));
     return "echo " + forShell(line) + " >>" + forShell(typedPathOf(optGetCurrentOptions()->optionsFilePath));
