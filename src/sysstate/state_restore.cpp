@@ -4,6 +4,7 @@
 
 #include "backup/groups/group_files.h"
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
@@ -182,6 +183,8 @@ Rc SystemStateRestore::activate(const Told& told) {
     const dsDate now = dateGetCurrent();
     before_ = formatText(u"C:\\var\\backups\\zar-%4.4d-%2.2d-%2.2d-%2.2d%2.2d%2.2d", now.year(), now.month,
                          now.day, now.hour, now.minute, now.second);
+    const std::u16string moment = before_;
+    for (int i = 2; psFileExists(before_); ++i) before_ = formatText(u"%s-%d", moment, i);  // in that second
     if (const Rc rc = psCreatePrivateDir(before_); rc.failed()) return rc;
     const std::vector<SystemObject> all = systemObjects();
     std::vector<SystemObjectJob> jobs;
