@@ -109,10 +109,10 @@ void writeNote(SessionObject& session, std::u16string_view fileSpace, std::u16st
         return fsQueryByName(session, fileSpace, record).ok() && record.fsInfo.size() >= fsInfoSize &&
                (seals || hasNote(record.fsInfo));
     };
-    if (!seals && !belongsThere()) return;  // most encipher nothing: they wait for nobody
     const std::vector<Secret> keys = knownKeys(session);
+    if (keys.empty() || (!seals && !belongsThere())) return;  // most encipher nothing: they wait for nobody
     SealingKey key;  // takes its time once, in which others may write notes
-    if (keys.empty() || (seals && sealingKeyOf(keys.front(), saltForNewData(), key).failed())) return;
+    if (seals && sealingKeyOf(keys.front(), saltForNewData(), key).failed()) return;
     const Turn turn;
     if (!belongsThere()) return;
     const std::u16string& node = session.attr.names.node();
