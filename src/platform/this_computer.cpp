@@ -16,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/text/checksum.h"
 #include "platform/text/parts.h"
@@ -45,9 +46,8 @@ std::string builtInAddress(const std::string& card) {
     ifreq question{};
     card.copy(question.ifr_name, sizeof question.ifr_name - 1);
     question.ifr_data = reinterpret_cast<char*>(answer.data());
-    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    const bool isTold = socket >= 0 && ioctl(socket, SIOCETHTOOL, &question) == 0;
-    if (socket >= 0) close(socket);
+    const Descriptor line(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    const bool isTold = line.open() && ioctl(line.number(), SIOCETHTOOL, &question) == 0;
     const unsigned char* const of = answer.data() + sizeof asked;
     if (!isTold || std::all_of(of, of + length, [](unsigned char byte) { return byte == 0; })) return {};
     char text[3 * length + 1];

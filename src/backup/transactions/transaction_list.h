@@ -187,8 +187,8 @@ private:
     // Of linked files, by the mark that all of a file's names have.
     std::unordered_map<std::uint64_t, std::vector<std::u16string>> namesSent_;
 
-    // By file space: paths of directories that the server has, or gets in this list.
-    // By their paths, each with the number of the one that was meant; 0 for any.
+    // By file space: directories that the server has, or gets in this list, by their paths. Each has the number
+    // of the one that was meant, 0 for any.
     std::map<std::uint32_t, std::unordered_map<std::u16string, std::uint64_t>> knownDirs_;
 };
 
