@@ -77,12 +77,13 @@ BindRulesPtr rules() {
 
 std::size_t walk(const fileSpec_t& spec, const BindRulesPtr& rules, double& mostBytes) {
     const double before = residentBytes();
-    DirEntryList directories, found;
+    DirEntryList directories;
+    FileEntryList found;
     if (fioGetDirEntries({.scan = {.directory = spec}, .rules = rules}, &directories, &found).failed())
         return 0;
-    if (found.size() == files) mostBytes = (residentBytes() - before) / files;
-    std::size_t count = found.size();
-    found.clear();
+    if (found.entries.size() == files) mostBytes = (residentBytes() - before) / files;
+    std::size_t count = found.entries.size();
+    found.entries.clear();
     for (const auto& directory : directories) {
         fileSpec_t below = spec;
         below.hl = spec.hl.str().append(directory->name);
