@@ -276,10 +276,11 @@ Rc OperandWalk::sendDirectoriesAbove() {
     if (spec_.fullFs || top_.hl.empty() || spec_.mayBeMissing) return {};
     const bool archives = kind_ == OperationKind::archive;  // with all directories above
     if (!archives && spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
+    top_.folder = openFolderOf(top_);
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
     const Rc rc = ctx_.list.SolveSparseTree(spec_, top_);
     ctx_.list.tlSetSolveSparseTree(before);
-    return rc;
+    return rc == rc::folderReplaced ? ctx_.endTold(rc, fail(top_, rc)) : rc;
 }
 
 // Its record and what lies in it are to be of one folder. Null for a link.
