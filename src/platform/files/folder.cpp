@@ -36,6 +36,15 @@ DWORD whyNotOpened(const LinuxPath& path, int reason) {
     return otherKind ? ERROR_DIRECTORY : whyNotReached();
 }
 
+// Another one with its owner and rights may lie where others can't get, and a link lead there.
+bool isSame(const Folder& now, const Folder& before) {
+    const Folder::Identity own = now.identity(), its = before.identity();
+    if (!keepsFileNumbers(now.nameOf(), own.volume)) return now.isStill(its);
+    const statx_timestamp &made = now.facts().stx_btime, &then = before.facts().stx_btime;
+    return own.volume == its.volume && own.number == its.number && made.tv_sec == then.tv_sec &&
+           made.tv_nsec == then.tv_nsec;
+}
+
 }  // namespace
 
 Folder::~Folder() {
@@ -74,7 +83,7 @@ FolderPtr Folder::opened(const FolderPtr& folder) {
     if (!folder || folder->isOpen()) return folder;
     DWORD error = 0;
     FolderPtr now = open(folder->path_ + u'\\', Links::follow, error);
-    return now && now->isStill(folder->identity()) ? now : nullptr;
+    return now && isSame(*now, *folder) ? now : nullptr;
 }
 
 Folder::Identity Folder::identity() const {

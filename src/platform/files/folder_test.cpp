@@ -55,6 +55,11 @@ TEST(Folder, staysTheSameWhateverItsNameLeadsTo) {
     // Made anew, with the same rights, it counts as the same.
     std::filesystem::permissions(team / "hers", std::filesystem::status(team / "x").permissions());
     EXPECT_TRUE(above->enter(u"hers", seen, error));
+    // But not where one that was closed meanwhile is opened by its path: a link may lead to any.
+    EXPECT_FALSE(Folder::opened(closed));
+    std::filesystem::rename(team / "hers", team / "his");
+    std::filesystem::rename(team / "x", team / "hers");
+    EXPECT_TRUE(Folder::opened(closed));
 }
 
 TEST(Folder, isReadByWhomItLetsReadAlone) {

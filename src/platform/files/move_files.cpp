@@ -126,9 +126,14 @@ int copyFile(const char* from, const char* to, bool replace, bool all) {
         target[length] = 0;
         if (replace) unlink(to);
         if (symlink(target, to) != 0) return errno;
-        if (all && lstat(from, &facts) == 0 && lchown(to, facts.st_uid, facts.st_gid) != 0 && errno != EPERM)
-            return errno;
-        return 0;
+        if (!all || lstat(from, &facts) != 0) return 0;
+        // Whoever may change names there can put a file in its place, to get that.
+        const Descriptor made(::open(to, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        struct stat there {};
+        if (!made.open() || fstat(made.number(), &there) != 0) return errno;
+        if (!S_ISLNK(there.st_mode)) return EBUSY;
+        const bool isGiven = ObjectRef(made.number(), true).setOwner(facts.st_uid, facts.st_gid) == 0;
+        return isGiven || errno == EPERM ? 0 : errno;
     }
     return copyOpened(source, to, replace, all, all);
 }
