@@ -276,19 +276,20 @@ Rc OperandWalk::sendDirectoriesAbove() {
     if (spec_.fullFs || top_.hl.empty() || spec_.mayBeMissing) return {};
     const bool archives = kind_ == OperationKind::archive;  // with all directories above
     if (!archives && spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
-    top_.folder = openFolderOf(top_);
+    // Behind a link the folder itself has this name, in the backups as for the walk.
+    top_.folder = openFolderOf(top_, spec_.noBaseDir ? Folder::Links::trusted : Folder::Links::refuse);
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
     const Rc rc = ctx_.list.SolveSparseTree(spec_, top_);
     ctx_.list.tlSetSolveSparseTree(before);
     return rc == rc::folderReplaced ? ctx_.endTold(rc, fail(top_, rc)) : rc;
 }
 
-// Its record and what lies in it are to be of one folder. Null for a link.
-FolderPtr OperandWalk::openFolderOf(fileSpec_t object) const {
+// Its record and what lies in it are to be of one folder. Null for a link that isn't followed.
+FolderPtr OperandWalk::openFolderOf(fileSpec_t object, Folder::Links links) const {
     if (object.volAliasInUse) return nullptr;
     fmResolveVolume(object);
     DWORD ignored = 0;
-    return Folder::open(w32AddLongPathPrefix(fmGetPathName(object)), Folder::Links::refuse, ignored);
+    return Folder::open(w32AddLongPathPrefix(fmGetPathName(object)), links, ignored);
 }
 
 // The directory that the operand lies in.

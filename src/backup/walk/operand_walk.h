@@ -135,7 +135,7 @@ private:
     static Rc readHeld(fileSpec_t directory, DirEntry& entry);
     Rc walkMigrated();
     Rc sendDirectoriesAbove();
-    FolderPtr openFolderOf(fileSpec_t object) const;
+    FolderPtr openFolderOf(fileSpec_t object, Folder::Links links = Folder::Links::refuse) const;
     Rc ProcBase();
     Rc ProcRoot();
     using ReadingPtr = std::shared_ptr<DirectoryReading>;
