@@ -453,6 +453,7 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     }
     if (migrated_.leavesOut(object, entry.attrib)) return {};
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
+    if (isWithoutDisk(object, entry)) return {};
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(object, entry.attrib, server);
     return compareBoth(object, entry, *group, server);

@@ -543,6 +543,21 @@ Rc OperandWalk::passMissingDisk(const fileSpec_t& directory) {
     return fail(directory, rc::notMounted);
 }
 
+bool OperandWalk::isWithoutDisk(const fileSpec_t& object, const DirEntry& entry) {
+    if (!entry.isDirectory()) return false;
+    if (!disksAway_) {
+        disksAway_.emplace();
+        if (Machine* const machine = current<Machine>())
+            for (const std::string& disk : machine->mounts().allBelow({}))
+                if (machine->mounts().isMissing(disk)) disksAway_->push_back(disk);
+    }
+    if (disksAway_->empty()) return false;
+    const LinuxPath place(fmGetRealFullName(object));
+    std::string_view path = place.view();
+    if (path.ends_with('/')) path.remove_suffix(1);
+    return std::ranges::find(*disksAway_, path) != disksAway_->end();
+}
+
 bool OperandWalk::holdOpen(fileSpec_t& object, DirEntry& entry, Rc& rc) {
     if (!object.folder || !isEntered(entry)) return true;
     const fileSpec_t below = directoryIn(object, entry.name);

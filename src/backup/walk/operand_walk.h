@@ -95,6 +95,10 @@ protected:
     // A disk whose directory went with it was taken out, and who did that hears of it once.
     Rc passMissingDisk(const fileSpec_t& directory);
 
+    // A folder without the disk that was mounted on it is another one than the server knows, with other rights.
+    // That the disk is away is told where it would be read.
+    bool isWithoutDisk(const fileSpec_t& object, const DirEntry& entry);
+
     // Before a directory is queued: its record and what lies in it are to be of one folder, whatever has its
     // name in between. False for one that can't be entered; `rc` is 0 to go on.
     bool holdOpen(fileSpec_t& object, DirEntry& entry, Rc& rc);
@@ -156,6 +160,7 @@ private:
     FolderPtr folderOfLast_;
     bool lastIsExcluded_ = false;
     bool sendsMissingParents_ = false;
+    std::optional<std::vector<std::string>> disksAway_;
     EntriesAhead entriesAhead_{0};
     Crew crew_;  // reads directories before their turn
 };

@@ -48,6 +48,7 @@ private:
             traceMsg(TR_INCR, 21964, entry.name, entry.attrib.type);
             return {};
         }
+        if (isWithoutDisk(object, entry)) return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
         if (rc = baQueueObject(object, entry); rc.failed())
