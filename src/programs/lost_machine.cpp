@@ -9,6 +9,8 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "system/paths/unc_names.h"
 #include "vm/machine/machine_entry.h"
 
@@ -32,6 +34,10 @@ const std::u16string* findName(const std::vector<std::u16string>& names, std::u1
         found = &name;
     }
     return found;
+}
+
+bool hasName(const std::vector<std::u16string>& names, std::u16string_view wanted) {
+    return std::ranges::any_of(names, [&](const std::u16string& name) { return StriCmp(name, wanted) == 0; });
 }
 
 // The name that was wanted, or our own, or the only one. A failure tells which there are.
@@ -125,17 +131,20 @@ Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& con
     if (const Rc rc = fileSpaces.ctGetTable(session); rc.failed()) return rc;
     std::vector<std::u16string> machines = machinesOf(fileSpaces), guests;
     std::u16string chosen;
-    if (StriCmp(machine, session.attr.names.node()) == 0) machine = {};  // a node may have a name of its own
+    const bool isNode = StriCmp(machine, session.attr.names.node()) == 0;
+    if (isNode && !hasName(machines, machine)) machine = {};  // a node may have a name of its own
     if (machine.empty()) {  // what is a virtual machine's is never taken for this computer's
         std::ranges::copy_if(machines, std::back_inserter(guests), isNodeOfGuest);
         std::erase_if(machines, isNodeOfGuest);
     }
     const bool isFirst = others.empty();
-    const Rc rc =
-        machines.empty() ? Rc() : choose(console, machines, machine, computerName(), chosen, others);
+    // What somebody stores for another node lies under that one's name.
+    const std::u16string asNode = optGetCurrentOptions()->asNodeName;
+    const std::u16string own = hasName(machines, asNode) ? asNode : computerName();
+    const Rc rc = machines.empty() ? Rc() : choose(console, machines, machine, own, chosen, others);
     if (isFirst) others.insert(others.end(), guests.begin(), guests.end());
     if (rc.failed() || machines.empty()) return rc;
-    if (chosen == computerName()) return {};
+    if (chosen == computerName() && chosen == own) return {};
     beAnotherComputer(chosen);
     whose = std::move(chosen);
     return {};

@@ -4,6 +4,7 @@
 
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/security/people.h"
 #include "platform/system_info.h"
 #include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
@@ -67,7 +68,7 @@ bool parseOlderVolume(std::u16string_view path, KnownFileSpaces& server, Restore
     return true;
 }
 
-Rc parseDrivePath(std::u16string_view path, RestoreSource& source) {
+Rc parseDrivePath(std::u16string_view path, AsNode asNode, RestoreSource& source) {
     const std::u16string drive(path.substr(0, 2));
     source.remainder = path.substr(2);
     fmFsNameRec& record = source.record;
@@ -90,7 +91,7 @@ Rc parseDrivePath(std::u16string_view path, RestoreSource& source) {
             break;
         default:  // a fixed drive, or one that was: its file space is still on the server
             record.volume = {CharToLower(path[0]), u'$'};
-            const Rc rc = psGetUncName(drive, source.fsName);
+            const Rc rc = psGetUncName(drive, source.fsName, asNode);
             source.localName = source.fsName;
             return rc;
     }
@@ -98,6 +99,17 @@ Rc parseDrivePath(std::u16string_view path, RestoreSource& source) {
     source.localName = drive;
     if (fsGetVolumeLabel(drive, source.fsName).failed()) source.fsName.clear();
     return {};
+}
+
+// What is stored for another node has that one's name, but its own drives have that of its computer.
+AsNode nameOfDrives(KnownFileSpaces& server, std::u16string_view path) {
+    if (isAnotherComputer()) return AsNode::ignore;  // which somebody has chosen
+    const auto isKnown = [&](AsNode asNode) {
+        std::u16string drive;
+        return psGetUncName(path.substr(0, 2), drive, asNode).ok() && server.localForm(drive).has_value();
+    };
+    const bool isDrive = path.size() >= 2 && path[1] == u':';
+    return isDrive && !isKnown(AsNode::use) && isKnown(AsNode::ignore) ? AsNode::ignore : AsNode::use;
 }
 
 // Another machine may have had the name that this host has now, while this one keeps its own.
@@ -136,7 +148,8 @@ Rc psParseFileSpecPattern(std::u16string_view specification, KnownFileSpaces& se
     }
 
     std::u16string name;
-    if (const Rc rc = psGetUncName(specification, name); rc.failed()) return rc;
+    const AsNode asNode = nameOfDrives(server, specification);
+    if (const Rc rc = psGetUncName(specification, name, asNode); rc.failed()) return rc;
     name = lowerServerAndShare(name);
     const KnownPrefix known = longestKnownPrefix(server, name);
     if (known.length && name[known.length - 1] != u'$') {
@@ -148,7 +161,7 @@ Rc psParseFileSpecPattern(std::u16string_view specification, KnownFileSpaces& se
 
     Rc rc;
     if (isDrive) {
-        rc = parseDrivePath(specification, source);
+        rc = parseDrivePath(specification, asNode, source);
     } else if (const auto parts = splitUncName(specification);
                psUseClusterNodeName() || (parts && isOwnShare(parts->server, known))) {
         ParsedPath parsed = psParseLocalFS(specification);
