@@ -20,6 +20,16 @@ bool SavedComponents::contains(std::u16string_view path) {
     return paths_.contains(path);
 }
 
+void SavedComponents::without(std::u16string_view named) {
+    const auto isNamed = [&](const Saved& one) {
+        return named.starts_with(one.path) &&
+               (named.size() == one.path.size() || named[one.path.size()] == u'\\');
+    };
+    for (const Saved& one : all_)
+        if (isNamed(one)) paths_.erase(one.path);
+    std::erase_if(all_, isNamed);
+}
+
 Rc SavedComponents::find(SessionObject& session) {
     constexpr std::int64_t day = 24 * 60 * 60;
     const std::int64_t now = dateToTime(dateGetCurrent());

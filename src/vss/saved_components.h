@@ -24,6 +24,7 @@ public:
     Rc find(SessionObject& session);
     bool contains(std::u16string_view path) override;
     bool isEmpty() const { return all_.empty(); }
+    void without(std::u16string_view named);  // which somebody wants all the same
 
     struct Saved {
         std::u16string path;  // "C:\srv\db"

@@ -417,6 +417,7 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
     const std::vector<std::u16string> operands = operandsOf(line);
     const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session); });
     if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up
+    for (const std::u16string& operand : operands) saved.without(operand);
     for (const SavedComponents::Saved& one : saved.all())
         for (const std::u16string& operand : operands) {
             const std::u16string folder = operand.ends_with(u'\\') ? operand : operand + u'\\';
