@@ -214,7 +214,8 @@ bool obeysExcludes(const baSpec& spec) {
            snapshotOptionsFor(*optGetCurrentOptions(), spec).preSnapshotCmd.empty();
 }
 
-std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16string_view places) {
+std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16string_view places,
+                                                    OperationKind kind) {
     struct Place {
         std::string path;
         bool isAlone;  // without the folders in it
@@ -227,7 +228,7 @@ std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16
 
     BindRules rules;
     if (obeysExcludes) rules.statements = statementsOf(*optGetCurrentOptions());
-    return [obeysExcludes, areSomeAlone, rules = std::move(rules),
+    return [obeysExcludes, areSomeAlone, kind, rules = std::move(rules),
             read = std::move(read)](const std::string& path) {
         std::error_code error;
         const bool isFolder = std::filesystem::is_directory(path, error);
@@ -243,8 +244,9 @@ std::function<bool(const std::string&)> unreadPaths(bool obeysExcludes, std::u16
         ExcludeCache* const saved = read.empty() ? nullptr : current<ExcludeCache>();
         const auto isNamed = [&](const Place& place) { return isBelow(place.path, path); };
         if (saved && std::ranges::none_of(read, isNamed) && saved->contains(name)) return true;
-        const auto statement = isFolder ? pbStatementExcludingDir(rules, name)
-                                        : pbStatementExcluding(rules, name, OperationKind::backup);
+        const auto statement = isFolder && kind != OperationKind::archive
+                                   ? pbStatementExcludingDir(rules, name)
+                                   : pbStatementExcluding(rules, name, kind);
         return statement.has_value();
     };
 }

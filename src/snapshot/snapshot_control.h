@@ -7,6 +7,7 @@
 
 #include "backup/backup_spec.h"
 #include "base/codes.h"
+#include "options/policy/operation_kind.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {
@@ -45,7 +46,8 @@ Rc psHandleMountPoint(std::u16string_view path, krvSnapVolumeList_t& node);
 bool obeysExcludes(const baSpec& spec);
 // Linux paths that nobody will read: of what the options leave out, and of folders that readPlaces() does not
 // enter. Databases there need not be kept still. Null: there are none.
-std::function<bool(const std::string& path)> unreadPaths(bool obeysExcludes, std::u16string_view places = {});
+std::function<bool(const std::string& path)> unreadPaths(bool obeysExcludes, std::u16string_view places = {},
+                                                         OperationKind kind = OperationKind::backup);
 
 // "C:\docs" when that is all that the request reads.
 std::u16string readFolder(const baSpec& spec);

@@ -351,7 +351,10 @@ void tellOfUnkeptDatabases(const baSpec& spec) {
         paths.empty() ? std::vector<std::string>() : databasesAtWork(paths);  // of no places: all there are
     if (databases.empty()) return;
     using enum RequestType;
-    const auto isLeftOut = unreadPaths(isOneOf(spec.opType, incremental, incrByDate, selective), places);
+    const bool isArchive = spec.opType == archive;
+    const auto isLeftOut =
+        unreadPaths(isArchive || isOneOf(spec.opType, incremental, incrByDate, selective), places,
+                    isArchive ? OperationKind::archive : OperationKind::backup);
     for (const std::string& database : databases)
         if (readsDatabase(spec, database) && (!isLeftOut || !isLeftOut(database)))
             nlPrintf(24606, toUtf16(database));

@@ -370,8 +370,9 @@ std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::
 std::optional<DecidingStatement> pbStatementExcluding(const BindRules& rules, std::u16string path,
                                                       OperationKind kind) {
     const auto ofFile = pbGetIEFilePattern(rules, path, kind, 0);
-    return ofFile && !ofFile->text.starts_with(u"INCLUDE") ? ofFile
-                                                           : pbStatementExcludingDir(rules, std::move(path));
+    if (ofFile && !ofFile->text.starts_with(u"INCLUDE")) return ofFile;
+    // Archives have no EXCLUDE.DIR.
+    return isArchive(kind) ? std::nullopt : pbStatementExcludingDir(rules, std::move(path));
 }
 
 std::optional<DecidingStatement> pbStatementExcludingDir(const BindRules& rules, std::u16string path) {
