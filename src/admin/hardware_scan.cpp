@@ -14,6 +14,7 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
@@ -65,8 +66,14 @@ std::u16string forProgram(const std::u16string& path) {
     return toUtf16(linux.view());
 }
 
-// Its arguments are names that nothing reads as commands.
+// Its arguments are names that nothing reads as commands. Root leaves nothing in somebody else's folder, and
+// nobody tries again and again where he can't write.
 Rc scan(const InventoryPlaces& places) {
+    const LinuxPath folder(places.inventory.substr(0, places.inventory.rfind(u'\\') + 1));
+    if (!isOwn(std::string(folder.view()))) {
+        ZAR_TRACE(TR_GENERAL, "%s lies in somebody else's folder: not scanned\n", places.inventory);
+        return rc::refused;
+    }
     if (!psFileExists(places.scanner)) {
         ZAR_TRACE(TR_GENERAL, "Unable to find scanner: %s\n", places.scanner);
         return rc::refused;
@@ -99,8 +106,13 @@ void take(std::string_view line, std::string_view element, std::u16string& text)
 }  // namespace
 
 InventoryPlaces InventoryPlaces::ofThisMachine() {
-    std::u16string client = psGetZarDir().value_or(psGetProgramDir());
+    // One of one's own, else ours: beside the programs, or where an installation has their parts.
+    const std::u16string beside = psGetProgramDir() + u'\\';
+    std::u16string client = psGetZarDir().value_or(beside);
     if (!client.ends_with(u'\\')) client += u'\\';
+    for (const std::u16string& place :
+         {beside, beside.substr(0, beside.rfind(u'\\', beside.size() - 2) + 1) + u"lib\\zar\\"})
+        if (!psFileExists(client + u"hbj")) client = place;
     const std::u16string log = optGetCurrentOptions()->errorLogName;
     const std::size_t end = log.rfind(u'\\');
     return {client + u"hbj\\bin\\hbjscan", client + u"hbj\\hbjConfig.xml",

@@ -1,4 +1,4 @@
-// The hardware inventory, for the server to know: an optional program below the client's directory
+// The hardware inventory, for the server to know: a program below the client's directory, ours or another,
 // writes it to a file now and then, and sign-ons tell what stands there. Nothing depends on it.
 //
 //     hbj\bin\hbjscan -o hbjScanOutput.xml -c hbj\hbjConfig.xml

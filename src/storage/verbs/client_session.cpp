@@ -384,7 +384,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.subfileBackup = 2;  // as clients want
     enhanced.autofsrename = no;
     enhanced.maxNumMP = 999;
-    enhanced.hbjRefreshDays = 9999;
+    enhanced.hbjRefreshDays = 1;
     constexpr std::uint16_t administersAll = 8;
     if (record_.administrator) enhanced.useridAuths = administersAll;
     if (!line.inProcess()) enhanced.eventVector = wantedEvents();
