@@ -1,6 +1,7 @@
 #include "programs/shown_names.h"
 
 #include <algorithm>
+#include <cctype>
 #include <filesystem>
 #include <optional>
 
@@ -166,6 +167,11 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
     std::string text =
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");
     while (text.ends_with('\n')) text.pop_back();
+    constexpr std::string_view ofNobody = "'': ";
+    if (const std::size_t at = text.find(ofNobody); path.empty() && at != text.npos) {
+        text.erase(at, ofNobody.size());
+        text[at] = static_cast<char>(std::toupper(static_cast<unsigned char>(text[at])));
+    }
     if (!path.empty() && text.find(path) == text.npos) text.append(" (").append(path).append(")");
     if (rc == rc::accessDenied && path.starts_with('/')) text += " " + deniedText(std::string(path));
     if (rc == rc::folderNotMade && !canKeepFiles(std::string(path)))

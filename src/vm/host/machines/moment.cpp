@@ -546,8 +546,9 @@ std::string Moment::targetOf(std::int32_t deviceKey) const {
     return found == all_.end() ? "" : found->target;
 }
 
+// In this order: a machine that ends takes its job along, and nobody has cancelled it.
 bool Moment::hasLostJob() const {
-    return hasJob_ && virDomainIsActive(machine_.get()) == 1 && !hasJob(machine_.get());
+    return hasJob_ && !hasJob(machine_.get()) && virDomainIsActive(machine_.get()) == 1;
 }
 // The job of copies ends by itself.
 bool Moment::isCancelled() const {
