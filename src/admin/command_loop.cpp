@@ -19,6 +19,7 @@
 #include "session/conversation/server_questions.h"
 #include "session/prompts.h"
 #include "session/session.h"
+#include "session/sign_on/password_change.h"
 #include "wire/command_answer.h"
 
 namespace zar {
@@ -430,7 +431,7 @@ private:
         const std::size_t value = at + option.size();
         if (at == text.npos || (value < text.size() && text[value] != ' ')) return true;
         Secret password;
-        if (clcReadNewPassword(password, longestPassword, 11345).failed()) {
+        if (clcReadNewPassword(password, longestNewPassword, 11345).failed()) {
             nlFprintf(stderr, 1839);
             return false;
         }

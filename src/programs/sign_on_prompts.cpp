@@ -1,5 +1,7 @@
 #include "programs/sign_on_prompts.h"
 
+#include <iterator>
+
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
@@ -11,6 +13,7 @@
 #include "reduction/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "session/sign_on/password_change.h"
 #include "session/transport/comm_info.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
@@ -19,10 +22,9 @@
 namespace zar {
 namespace {
 
-bool isPasswordRule(SessionNotice notice) {
-    const auto code = static_cast<std::uint16_t>(notice);
-    return code >= 259 && code <= 262;
-}
+// A new password breaks one of the server's rules: the notices 259 to 262.
+constexpr std::uint32_t firstRule = 259;
+constexpr MessageNumber brokenRules[] = {304, 305, 306, 307};
 
 }  // namespace
 
@@ -77,7 +79,7 @@ void SignOnPrompts::forgetTyped() {
 
 Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
     const std::optional<Secret> typed = console_.askNewSecret(
-        "The password of " + toUtf8(change.who.name) + " has expired. New password:", longestPassword);
+        "The password of " + toUtf8(change.who.name) + " has expired. New password:", longestNewPassword);
     if (!typed) return rc::passwordExpired;
     forgetTyped();
     change.newPassword = *typed;
@@ -123,10 +125,10 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
         typed = console_.askSecret(unknown + "The same password again registers it:");
         if (typed && *typed != registration.password) {
             console_.say("The two differ.");
-            typed = console_.askNewSecret("Choose a password:", longestPassword);
+            typed = console_.askNewSecret("Choose a password:", longestNewPassword);
         }
     } else {
-        typed = console_.askNewSecret(unknown + "Choose a password for it:", longestPassword);
+        typed = console_.askNewSecret(unknown + "Choose a password for it:", longestNewPassword);
     }
     if (!typed) return nobodyAnswers(unknown + "Register it in a terminal: run this command there.");
     registration.password = *typed;
@@ -206,7 +208,9 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
             console_.say("The storage agent (ENABLELANFREE) does not answer.");
             break;
         default:
-            if (isPasswordRule(notice)) console_.say(nlMsgTextW(304));
+            if (const std::uint32_t rule = static_cast<std::uint32_t>(notice) - firstRule;
+                rule < std::size(brokenRules))
+                console_.say(nlMsgTextW(brokenRules[rule]));
             break;
     }
 }

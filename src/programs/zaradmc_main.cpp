@@ -31,6 +31,7 @@
 #include "session/codes.h"
 #include "session/prompts.h"
 #include "session/session.h"
+#include "session/sign_on/password_change.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/admin/command.h"
@@ -124,14 +125,14 @@ public:
         if (change.oldPassword.empty())
             if (const Rc rc = askPassword(session, change.who, change.oldPassword); rc.failed()) return rc;
         nlFprintf(stderr, 3003);
-        return clcReadNewPassword(change.newPassword, longestPassword, 11345);
+        return clcReadNewPassword(change.newPassword, longestNewPassword, 11345);
     }
 
     Rc askMissingPasswords(SessionObject&, PasswordChange& change) override {
         if (!mayAsk()) return rc::authenticationFailure;
         if (change.oldPassword.empty())
             if (const Rc rc = clcReadPassword(change.oldPassword, longestPassword); rc.failed()) return rc;
-        return change.newPassword.empty() ? clcReadNewPassword(change.newPassword, longestPassword, 11345)
+        return change.newPassword.empty() ? clcReadNewPassword(change.newPassword, longestNewPassword, 11345)
                                           : rc::success;
     }
 

@@ -14,6 +14,7 @@
 #include "reduction/key_ring.h"
 #include "session/prompts.h"
 #include "session/session.h"
+#include "session/sign_on/password_change.h"
 #include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
@@ -56,7 +57,7 @@ Rc setOwnPassword(Client& client, Console& console) {
     const SessionLock lock(*session);
     const std::string name = toUtf8(session->attr.names.authorizingNode());
     const std::optional<Secret> typed =
-        console.askNewSecret("New password of " + name + ":", longestPassword);
+        console.askNewSecret("New password of " + name + ":", longestNewPassword);
     if (!typed && !console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
     if (!typed) return rc::abortedByUser;
     Rc rc = pswdFGetPassword(*session);  // the old one, as it is stored

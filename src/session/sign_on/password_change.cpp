@@ -23,8 +23,6 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t longestTyped = 63;
-
 // A session says who it is in another way while it changes a password.
 class KeepIdentity {
 public:
@@ -250,7 +248,7 @@ Rc scSetPassword(SessionObject& session) {
 
 Rc changePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword) {
     SessionAttributes& attr = session.attr;
-    if (oldPassword.size() > longestTyped || newPassword.size() > longestTyped) {
+    if (oldPassword.size() > longestPassword || newPassword.size() > longestNewPassword) {
         sessionPrompts().notice(session, SessionNotice::passwordRejected);
         return rc::passwordAgainstRules;
     }

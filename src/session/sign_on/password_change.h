@@ -3,12 +3,17 @@
 // it, so that a node that nobody watches is never locked out.
 #pragma once
 
+#include <cstddef>
+
 #include "base/rc.h"
 #include "base/secret.h"
 
 namespace zar {
 
 class SessionObject;
+
+// In bytes, of one that somebody chooses. Older ones may have another byte.
+inline constexpr std::size_t longestNewPassword = 63;
 
 // After rc::passwordExpired or rc::passwordExpires. The session is signed on again, or closed.
 Rc PasswordExpired(SessionObject& session);

@@ -533,7 +533,7 @@ TEST_F(Attended, changeTheirPassword) {
     EXPECT_EQ(people_.notices.back(), SessionNotice::connecting);
     EXPECT_EQ(std::ranges::count(people_.notices, SessionNotice::passwordChanged), 1);
 
-    EXPECT_EQ(scChangePassword(*session, Secret(std::string(64, 'x')), Secret("new")), Rc(6));
+    EXPECT_EQ(scChangePassword(*session, Secret("old"), Secret(std::string(64, 'x'))), Rc(6));
     EXPECT_EQ(people_.notices.back(), SessionNotice::passwordRejected);
     EXPECT_TRUE(scChangePassword(*session, Secret("wrong"), Secret("new")).failed());
     EXPECT_EQ(peer_.password, "Fresh1");
