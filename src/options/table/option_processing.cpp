@@ -204,7 +204,7 @@ Rc settle(OptionInput& input) {
     optCheckLogDir(options.passwordDir, PathNames::directory);
     // That log is never written here: nightly backups go on.
     if (const Rc rc = optCheckLogs(options); rc == rc::hsmLogConflict && options.appType != ProgramType::api)
-        nlPrintf(2174);
+        nlOutputMsg(Severity::E, nlMsgTextW(2174));
     else if (rc.failed())
         return rc;
     optSetLogsBesideErrorLog(options);
