@@ -92,7 +92,8 @@ Rc AcceptorObj::acceptorInit(const clientOptions& options, CommMethod method) {
         ListenInfo::inProcess(info.method == CommMethod::namedPipes ? info.namedPipe : info.listenerName);
     listen.method = info.method;
     listen.port =
-        info.method == CommMethod::sharedMem ? static_cast<std::uint16_t>(info.shmPort) : info.tcp.port;
+        info.method == CommMethod::sharedMem ? static_cast<std::uint16_t>(info.shmPort) : info.tcp.clientPort;
+    listen.nextPorts = true;
     return acceptorInit(listen);
 }
 

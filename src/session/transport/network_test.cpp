@@ -146,6 +146,11 @@ TEST(Network, aPortInUseIsRefusedOrTheNextOneTaken) {
         info.nextPorts = true;
         EXPECT_EQ(third.acceptorInit(info), Rc());
         EXPECT_GT(third.port(), first.port());
+        clientOptions options;
+        options.tcpClientPort = first.port();
+        AcceptorObj fourth(nobody);
+        EXPECT_EQ(fourth.acceptorInit(options, CommMethod::tcpip), Rc());
+        EXPECT_GT(fourth.port(), first.port()) << "the server's port is none for those who listen";
     }
 }
 
