@@ -24,12 +24,23 @@ std::vector<VssFiledesc> filesOf(const VSS_COMPONENTINFO& info) {
     return all;
 }
 
+VSS_USAGE_TYPE usageOf(const IVssExamineWriterMetadata& writer) {
+    return writer.writerName == writerName::msde ? VSS_UT_USERDATA : writer.usage;
+}
+
+// Who asks for the bootable state means the system's services, too.
+bool isOfUsage(const IVssExamineWriterMetadata& writer, VSS_USAGE_TYPE wanted) {
+    const VSS_USAGE_TYPE usage = usageOf(writer);
+    return wanted == VSS_UT_UNDEFINED || usage == wanted ||
+           (usage == VSS_UT_SYSTEMSERVICE && wanted == VSS_UT_BOOTABLESYSTEMSTATE);
+}
+
 vssCompInfo componentOf(const IVssExamineWriterMetadata& writer, const VSS_COMPONENTINFO& info) {
     vssCompInfo component;
     component.writerName = changeKRVTestWriterName(writer.writerName);
     component.writerId = writerGuidToText(writer.writerId);
     component.writerInstanceId = writerGuidToText(writer.instanceId);
-    component.usage = writer.writerName == writerName::msde ? VSS_UT_USERDATA : writer.usage;
+    component.usage = usageOf(writer);
     component.componentName = info.componentName;
     component.componentLogicalPath = info.logicalPath;
     component.componentFullPath =
@@ -62,7 +73,8 @@ Rc VssRequestor::getRequestInfo(const ComponentRequest& request, std::vector<vss
                                 .usage = writer->usage,
                                 .backupType = backupType_,
                                 .ignoreExcludeOptions = true};
-        if (writer->components.empty() || bSkipVssWriter(question)) continue;
+        if (writer->components.empty() || !isOfUsage(*writer, request.usage) || bSkipVssWriter(question))
+            continue;
         for (const VSS_COMPONENTINFO& info : writer->components) {
             question.component = &info;
             if (bSkipVssWriter(question) ||

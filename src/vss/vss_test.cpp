@@ -327,6 +327,8 @@ TEST(Staging, keepsDocumentsOfABackup) {
     EXPECT_EQ(elsewhere.getRequestInfo(u"3|Shop|stock|NULL|shelf", components), Rc());
     ASSERT_EQ(components.size(), 1u);
     EXPECT_EQ(components[0].vssTag, u"shelf");
+    EXPECT_EQ(elsewhere.getRequestInfo(u"2|Shop|stock|NULL", components), Rc());
+    EXPECT_EQ(components.size(), 1u) << "it is no service of the system";
     for (const char16_t* const incomplete : {u"3|Shop|stock", u"x|Shop|stock|NULL", u""})
         EXPECT_EQ(elsewhere.getRequestInfo(incomplete, components), rc::invalidParameter);
 
