@@ -3,6 +3,7 @@
 #include <limits.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -103,14 +104,21 @@ static std::string markOf(std::u16string_view path) {
     return toUtf8(path.substr(0, path.find_last_not_of(u'\\') + 1));
 }
 
+// Who isn't root, or is it in a container alone, can't give the other one. It counts on an own folder that is
+// closed to all others: nobody else can have written it there.
+constexpr char markOfOwner[] = "user.zar.unfinished";
+
 void markUnfinished(const ObjectRef& folder, std::u16string_view path) {
     const std::string mark = markOf(path);
-    static_cast<void>(folder.setAttribute(unfinishedAttribute, mark.data(), mark.size()));
+    if (folder.setAttribute(unfinishedAttribute, mark.data(), mark.size()) != 0)
+        static_cast<void>(folder.setAttribute(markOfOwner, mark.data(), mark.size()));
 }
 
 void markFinished(HANDLE folder) {
-    if (const OpenFile* const file = openFile(folder))
-        static_cast<void>(file->object().removeAttribute(unfinishedAttribute));
+    const OpenFile* const file = openFile(folder);
+    if (!file) return;
+    static_cast<void>(file->object().removeAttribute(unfinishedAttribute));
+    static_cast<void>(file->object().removeAttribute(markOfOwner));
 }
 
 static bool isUnfinished(const ObjectRef& object, const std::string& place, std::u16string_view path) {
@@ -120,10 +128,12 @@ static bool isUnfinished(const ObjectRef& object, const std::string& place, std:
     const bool isNew = ((facts.stx_mode | S_IWUSR) & ~S_ISGID) == unfinishedFolder;
     if (isNew ? sidOfUser(facts.stx_uid) != tokenUser() : facts.stx_mode != (S_IFDIR | S_IRWXU)) return false;
     std::string mark(PATH_MAX, '\0');
-    const ssize_t size = object.attribute(unfinishedAttribute, mark.data(), mark.size());
+    ssize_t size = object.attribute(unfinishedAttribute, mark.data(), mark.size());
+    if (size < 0 && isNew) size = object.attribute(markOfOwner, mark.data(), mark.size());
     if (size >= 0) return std::string_view(mark).substr(0, static_cast<std::size_t>(size)) == markOf(path);
+    const bool keepsNone = errno == ENOTSUP && geteuid() != 0;
     std::error_code error;
-    return isNew && (geteuid() != 0 || std::filesystem::is_empty(place, error));
+    return isNew && (keepsNone || std::filesystem::is_empty(place, error));
 }
 
 bool isUnfinished(std::u16string_view folder, std::u16string_view path) {
