@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/test_disks.h"
 #include "localdb/codes.h"
@@ -9,6 +10,7 @@
 #include "platform/text/text.h"
 #include "system/machine/test_network.h"
 #include "vm/described/backup_note.h"
+#include "vm/described/chosen_machines.h"
 #include "vm/described/codes.h"
 #include "vm/described/folder_host.h"
 #include "vm/described/hyperv_api.h"
@@ -176,6 +178,26 @@ TEST_F(FolderHostTest, theHostTellsWhatItCouldGive) {
     EXPECT_TRUE(host->powerOnVM(*web[0], 2).failed()) << "nobody runs these machines here";
 
     EXPECT_EQ(psCreateHyperVWMIObject(host, u"OTHER"), rc::namespaceMissing);
+}
+
+TEST_F(FolderHostTest, chosenMachinesThatAreGoneAreNamed) {
+    makeDisk("web/disk.vhdx");
+    makeDisk("shop/disk.vhdx");
+    std::unique_ptr<HyperVApi> host;
+    ASSERT_TRUE(psCreateHyperVWMIObject(host).ok());
+    MachineRecords all = machines();
+    for (const auto& machine : all) machine->IncrementalOn = false;
+    std::u16string lower = all[0]->guidName;
+    StrLwr(lower);
+    HyperVComponentInfo chosen[] = {
+        {lower, u"shop", true}, {std::u16string(id), u"gone", true}, {all[1]->guidName, u"web", false}};
+    EXPECT_EQ(psSetHyperVIncremental(*host, chosen, all, true), rc::machineNotListed);
+    EXPECT_TRUE(all[0]->IncrementalOn);
+    EXPECT_FALSE(all[1]->IncrementalOn) << "nobody has chosen it";
+    EXPECT_EQ(wmiVerifySelectedVMList(chosen, all), std::vector<std::u16string>{u"gone"});
+    EXPECT_TRUE(chosen[0].selected);
+    EXPECT_FALSE(chosen[1].selected);
+    EXPECT_EQ(psSetHyperVIncremental(*host, chosen, all, false), Rc());
 }
 
 // A host whose one method begins a job.

@@ -292,7 +292,10 @@ private:
         if (rc.ok()) rc = VmSendOVF(backup_);
         if (rc.ok()) rc = SendConfig();
         if (rc.ok()) rc = sendDisks();
-        if (rc.ok() && snapshot_.hasChanged()) rc = rc::snapshotLater;
+        if (rc.ok() && snapshot_.hasChanged()) {
+            rc = tell(VmMessageKind::information, 27720, backup_.vmName);
+            if (rc.ok()) rc = rc::snapshotLater;
+        }
         if (rc.ok()) rc = VmCommitBackup(backup_, info_);
         if (rc.failed() && VmRollbackBackup(backup_).failed())
             ZAR_TRACE(TR_VMBACK, "the backup of %s can't be taken back\n", backup_.vmName);
