@@ -18,6 +18,7 @@
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
+#include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/letters.h"
@@ -665,8 +666,12 @@ std::u16string withoutPatterns(std::u16string path) {
 }
 
 // "c:" is a file in this folder, also when it is gone: the drive of that name would be all of this computer.
+// So is "c:\x" where there is one, or was when a line has meant it.
 static bool isNameLikeDrive(std::string_view typed) {
-    return typed.size() == 2 && typed[1] == ':';
+    if (typed.size() < 2 || typed[1] != ':' || typed.find('/') != typed.npos) return false;
+    if (typed.size() == 2) return true;
+    const std::u16string path = windowsPathOf("./" + std::string(typed));
+    return GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES || wasMeantAsName(path);
 }
 
 // In quotes the shell leaves "~/" as it is. A folder "~" that is here may be meant.
