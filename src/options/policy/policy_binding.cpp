@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/server_options.h"
+#include "options/statements/bracket_names.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "platform/files/files.h"
@@ -106,6 +107,11 @@ Binding bindSystemObject(const BindRules& rules, std::uint32_t systemObject, con
     return {Decision::byDefault, defaultClass, 0};
 }
 
+// Whether a statement is about this object.
+bool fits(const BindRules& rules, const auto& entry, const MatchName& name) {
+    return mxMatch(entry.pattern, name) && mxIsMeant(*rules.statements, entry, name.text());
+}
+
 // A file system that is backed up from outside is not this system's own: what the
 // system names as not to be backed up says nothing about it. Other statements do.
 bool isExcludedOtherwise(const BindRules& rules, Statements::const_iterator from, const MatchName& name) {
@@ -151,7 +157,7 @@ Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind 
     const bool bypass = excludes == Excludes::bypass || isGroupMember(kind);
     for (auto statement = rules.files.begin(); statement != rules.files.end(); ++statement) {
         const ieEntry& entry = *statement->entry;
-        if (!decides(entry, kind) || !mxMatch(entry.pattern, name)) continue;
+        if (!decides(entry, kind) || !fits(rules, entry, name)) continue;
         Binding binding = byStatement(*statement);
         if (entry.mode == IeMode::include) {
             if (mxIsOfServer(entry) && isLeftOutByItself(rules, statement + 1, name, kind)) continue;
@@ -308,7 +314,7 @@ std::optional<std::uint32_t> fioCheckDirEclude(const BindRules& rules, std::u16s
     if (systemObject != 0 && systemObject != oldRegistry && systemObject != oldEventLog) return std::nullopt;
     const MatchName name(directory, matchCase());
     for (const auto& entry : rules.statements->dirList)
-        if (mxMatch(entry.pattern, name)) return entry.sourceId;
+        if (fits(rules, entry, name)) return entry.sourceId;
     return std::nullopt;
 }
 
@@ -351,7 +357,7 @@ std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std:
                     std::u16string(mxModeName(entry.mode)) + u" Symlink " + mxEntryText(entry),
                     entry.sourceId, entry.sourceBits};
     for (const auto& entry : rules.statements->fileList)
-        if (mxFuncAppliesTo(kind, entry.kind) && mxMatch(entry.pattern, name))
+        if (mxFuncAppliesTo(kind, entry.kind) && fits(rules, entry, name))
             return DecidingStatement{statementText(entry), entry.sourceId, entry.sourceBits};
     return std::nullopt;
 }
@@ -359,7 +365,7 @@ std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std:
 std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::u16string_view directory) {
     const MatchName name(directory, matchCase());
     for (const auto& entry : rules.statements->dirList)
-        if (mxMatch(entry.pattern, name))
+        if (fits(rules, entry, name))
             return DecidingStatement{
                 u"EXCLUDE.DIR \"" + (entry.partOf.empty() ? mxDisplayPattern(entry.pattern) : entry.partOf) +
                     u'"',

@@ -90,6 +90,32 @@ std::u16string quoteWords(std::u16string_view typed, bool& mayBeClass) {
     return text;
 }
 
+// The last name in a pattern without classes; empty when it is none.
+std::u16string lastName(const mxCompiledPattern& pattern) {
+    std::u16string name = mxDisplayPattern(pattern);
+    name.erase(0, name.rfind(u'\\') + 1);
+    return hasClass(name) || name.find_first_of(u"*?") != name.npos ? std::u16string()
+                                                                   : mxUnquoteBrackets(name);
+}
+
+template <class Entry>
+bool isMeantIn(const StatementList<Entry>& all, const Entry& entry, std::u16string_view object) {
+    const std::u16string& code = entry.pattern.code;
+    const bool isPlain = code.find(mxCompiledPattern::MXOP_CLASS) == code.npos;
+    if (isPlain && entry.partOf.empty()) return true;
+    const std::u16string line = isPlain ? entry.partOf : mxDisplayPattern(entry.pattern);
+    if (!hasClass(line)) return true;
+    // Such a line has a second pattern, with its brackets as letters.
+    std::u16string written;
+    for (const Entry& one : all)
+        if (written.empty() && one.partOf == line) written = lastName(one.pattern);
+    const std::size_t last = object.rfind(u'\\') + 1;
+    const bool isIt = object.substr(last) == written;
+    if (written.empty() || (!isIt && !isHere(std::u16string(object.substr(0, last)) + written))) return true;
+    noteMeantName(written);
+    return isIt;
+}
+
 }  // namespace
 
 bool mxTakeStoredNames(ieListAnchor& statements,
@@ -113,9 +139,26 @@ bool mxTakeStoredNames(ieListAnchor& statements,
     return true;
 }
 
+bool mxIsMeant(const ieListAnchor& statements, const ieEntry& entry, std::u16string_view object) {
+    const bool leavesOut =
+        entry.mode == IeMode::exclude && entry.kind != IeKind::restore && entry.kind != IeKind::archive;
+    return !leavesOut || isMeantIn(statements.fileList, entry, object);
+}
+
+bool mxIsMeant(const ieListAnchor& statements, const ieDirEntry& entry, std::u16string_view object) {
+    return isMeantIn(statements.dirList, entry, object);
+}
+
 BracketReading mxReadBrackets(std::u16string_view written) {
     BracketReading reading;
     reading.pattern = quoteWords(written, reading.mayBeClass);
+    const std::size_t last = reading.pattern.find_last_of(u"/\\") + 1;
+    if (const std::u16string_view name = written.substr(written.find_last_of(u"/\\") + 1);
+        hasClass(reading.pattern.substr(last)) && wasMeantAsName(name)) {
+        noteMeantName(name);  // as below
+        reading.pattern.replace(last, reading.pattern.npos, mxQuoteBrackets(name));
+        reading.mayBeClass = true;
+    }
     const std::u16string typed = reading.pattern;
     const bool isLinux = optIsLinuxPath(typed);
     const bool isPath = isLinux || (typed.size() > 3 && typed.substr(1).starts_with(u":\\"));
@@ -147,8 +190,14 @@ BracketReading mxReadBrackets(std::u16string_view written) {
             reading.pattern += level;
             if (name != u"...") {
                 folder += mxUnquoteBrackets(level);
-                if (reading.mayBeClass && level.find(u'[') != level.npos && isHere(optTypedPath(folder)))
+                if (!reading.mayBeClass || level.find(u'[') == level.npos) continue;
+                const std::u16string path = optTypedPath(folder);
+                if (isHere(path) || wasMeantAsName(path)) {
+                    noteMeantName(path);
                     reading.mayBeClass = false;
+                } else {
+                    reading.isNoName |= isHere(in);
+                }
                 continue;
             }
         }

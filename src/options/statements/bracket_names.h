@@ -7,6 +7,8 @@
 
 namespace zar {
 
+struct ieDirEntry;
+struct ieEntry;
 struct ieListAnchor;
 
 struct BracketReading {
@@ -17,8 +19,15 @@ struct BracketReading {
     bool fitsNothing = false;
     // They are read as letters, but could as well be a class: "/data/[ab]/*".
     bool mayBeClass = false;
+    // So it is, and nothing here has that name.
+    bool isNoName = false;
 };
 BracketReading mxReadBrackets(std::u16string_view typed);
+
+// Whether a statement means an object that its pattern fits. Beside a file that is called as it is written,
+// "notes[12].txt", it leaves out that one alone, and no "notes1.txt". From then on it is a name everywhere.
+bool mxIsMeant(const ieListAnchor& statements, const ieEntry& entry, std::u16string_view object);
+bool mxIsMeant(const ieListAnchor& statements, const ieDirEntry& entry, std::u16string_view object);
 
 // Lines whose brackets nothing here explains mean both readings. Of a name that the backups have they mean it
 // alone, but for files to be enciphered. `isStored` is asked for each such name. False when none is.

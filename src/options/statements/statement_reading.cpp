@@ -250,11 +250,12 @@ void Statement::tellOfLostInclude() const {
 
 void Statement::tellOfBrackets() const {
     if (brackets_.fitsNothing) nlPrintf(26780, optNameOfId(value_.row.id), typed_);
+    if (brackets_.isNoName && !includes()) nlPrintf(27661, optNameOfId(value_.row.id), typed_);
 }
 
 // What the line means beside its pattern: all that is in a folder that it spares; and names that have its
 // brackets as letters, in folders that nobody knows yet or in the backups. What is to be enciphered is so in
-// either reading, and what is taken in where both make sense.
+// either reading, and what is taken in or spared where both make sense.
 std::vector<std::u16string> Statement::otherPatterns() const {
     std::vector<std::u16string> patterns;
     const auto add = [&](const std::u16string& pattern) {
@@ -266,7 +267,8 @@ std::vector<std::u16string> Statement::otherPatterns() const {
     if (shownPattern().empty()) return patterns;  // the line is refused
     if (mayHoldNames()) {
         add(mxQuoteBrackets(pattern_));
-        if (includes() && (entry_.kind == IeKind::encryption || brackets_.mayBeClass))
+        if ((includes() && entry_.kind == IeKind::encryption) ||
+            ((includes() || spares()) && brackets_.mayBeClass))
             add(optIsLinuxPath(typed_) ? asPath(typed_) : std::u16string(typed_));
     }
     if (spares()) {  // a folder with all that is in it
