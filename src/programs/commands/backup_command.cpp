@@ -396,10 +396,13 @@ Rc leaveOutOfDomain() {
 
 // A node that never had a disk of its cluster sees an empty folder there. The cluster's files are not gone.
 void expectClusterDisks() {
-    if (!psUseClusterNodeName()) return;
-    for (char16_t letter = u'A'; letter <= u'Z'; ++letter) {
-        if (!psIsClusterDisk(letter)) continue;
-        std::string folder = typedPathOf(std::u16string{letter, u':', u'\\'});
+    const ClusterDisks* const disks = psUseClusterNodeName() ? current<Cluster>()->disks() : nullptr;
+    if (!disks) return;
+    std::vector<std::u16string> volumes = disks->volumes;
+    for (char16_t letter = u'A'; letter <= u'Z'; ++letter)
+        if (psIsClusterDisk(letter)) volumes.push_back({letter, u':'});
+    for (const std::u16string& volume : volumes) {
+        std::string folder = typedPathOf(volume + u'\\');
         while (folder.ends_with('/')) folder.pop_back();
         std::error_code unreadable;
         if (!folder.empty() && std::filesystem::is_empty(folder, unreadable))

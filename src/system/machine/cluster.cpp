@@ -211,4 +211,16 @@ std::optional<std::u16string> clusterSharedVolume(std::u16string_view path) {
     return services ? services->sharedVolume(path) : std::nullopt;
 }
 
+std::optional<std::u16string> clusterFolder(std::u16string_view path) {
+    if (!psUseClusterNodeName() || !psGetClusterDisksOnly() || psGetSkipClusterDiskMap()) return std::nullopt;
+    const ClusterDisks* disks = current<Cluster>()->disks();
+    if (!disks) return std::nullopt;
+    std::u16string_view found;
+    for (const std::u16string& folder : disks->volumes)
+        if (folder.size() > std::max<std::size_t>(found.size(), 3) && path.starts_with(folder) &&
+            (path.size() == folder.size() || path[folder.size()] == u'\\'))
+            found = folder;
+    return found.empty() ? std::nullopt : std::optional<std::u16string>(found);
+}
+
 }  // namespace zar

@@ -19,7 +19,7 @@ Rc deviceNameOf(std::u16string_view path, std::u16string& device) {
     std::array<WCHAR, 128> name{};
     if (path.starts_with(verbatim)) {
         device = path.substr(verbatim.size());
-    } else if (path.size() <= 3 || clusterSharedVolume(path)) {
+    } else if (path.size() <= 3 || clusterSharedVolume(path) || clusterFolder(path)) {
         device = path.substr(0, 1);
         device += u':';
     } else {

@@ -28,7 +28,8 @@ UINT driveType(char16_t letter) {
 
 void parseMountedVolume(std::u16string_view drivePath, const VolumeMount& volume, std::u16string_view host,
                         ParsedPath& parsed) {
-    const std::u16string path = u"\\\\" + lowered(host) + u"\\" + volume.share;
+    const std::u16string path =
+        u"\\\\" + (volume.moves ? psGetClusterNameLower() : lowered(host)) + u"\\" + volume.share;
     static_cast<void>(psGetUncName(path, parsed.fs));  // answers the path where it has no other name
     parsed.remainder = drivePath.substr(volume.length);
     parsed.record.volume = volume.share;

@@ -52,10 +52,13 @@ DfsPrefix psResolveDfsPath(std::u16string_view path) {
 
 std::optional<VolumeMount> mountedVolumeOf(std::u16string_view drivePath) {
     std::optional<std::u16string> volume = clusterSharedVolume(drivePath);
+    const bool moves = !volume;
+    if (moves) volume = clusterFolder(drivePath);
     if (!volume) return std::nullopt;
     if (volume->ends_with(u'\\')) volume->pop_back();
     if (volume->size() < 4 || drivePath.size() < volume->size()) return std::nullopt;
     VolumeMount mounted;
+    mounted.moves = moves;
     mounted.length = volume->size();
     mounted.share =
         std::u16string{CharToLower(drivePath[0]), u'$'}.append(drivePath.substr(2, volume->size() - 2));

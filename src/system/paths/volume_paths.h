@@ -24,10 +24,12 @@ struct DfsPrefix {
 DfsPrefix psResolveDfsPath(std::u16string_view path);
 
 // A volume mounted in a directory, which all nodes of a cluster share. Its file space is
-// "\\pc1\c$\ClusterStorage\Volume1".
+// "\\pc1\c$\ClusterStorage\Volume1". One that moves from node to node goes by the cluster's name,
+// "\\harbour\c$\srv\books".
 struct VolumeMount {
     std::u16string share;    // "c$\ClusterStorage\Volume1"
     std::size_t length = 0;  // of its drive path
+    bool moves = false;
 };
 std::optional<VolumeMount> mountedVolumeOf(std::u16string_view drivePath);
 

@@ -167,7 +167,7 @@ std::uint64_t deviceSize(const fileSpec_t& spec) {
 Rc readSizes(const fileSpec_t& spec, const std::u16string& root, fsStatInfo_t& info) {
     ULARGE_INTEGER total, free;
     if (GetDiskFreeSpaceExW(root.c_str(), nullptr, &total, &free)) {
-        const bool isLocal = !info.isRemote && !info.isRemovable;
+        const bool isLocal = !info.isRemote && !info.isRemovable && !info.isMountPoint;
         // File systems need some of the device for themselves. One may lie on several.
         const std::uint64_t capacity = std::max(total.QuadPart, isLocal ? deviceSize(spec) : 0);
         setSizes(info, capacity, capacity - std::min(free.QuadPart, capacity));
@@ -196,7 +196,9 @@ Rc examineAsRaw(const fileSpec_t& spec, std::u16string root, fsStatInfo_t& info)
 Rc readVolume(const fileSpec_t& spec, const std::u16string& root, UINT type, fsStatInfo_t& info) {
     std::array<WCHAR, 512> label{};
     std::array<WCHAR, 1024> typeName{};
-    if (!GetVolumeInformationW(root.c_str(), label.data(), label.size(), &info.serialNumber,
+    // Where a disk of the cluster is mounted in a folder the drive tells of both.
+    const std::u16string volume = clusterFolder(root.substr(0, root.size() - 1)) ? root.substr(0, 3) : root;
+    if (!GetVolumeInformationW(volume.c_str(), label.data(), label.size(), &info.serialNumber,
                                &info.maximumComponentLength, &info.fsFlags, typeName.data(),
                                typeName.size())) {
         const DWORD error = GetLastError();
