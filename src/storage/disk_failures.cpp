@@ -20,7 +20,7 @@ void tellReadOnlyDisk() {
 }
 
 void tellScarceRoom(std::uint64_t left, std::u16string_view node, std::uint64_t bytes) {
-    tell(nlMsgText(24644, left >> 20, node, bytes >> 20));
+    tell(node.empty() ? nlMsgText(27660, left >> 20) : nlMsgText(24644, left >> 20, node, bytes >> 20));
 }
 
 void tellTooManyOpen() {

@@ -20,7 +20,7 @@ void tellDiskFailure(std::string_view file);
 void tellReadOnlyDisk();  // as the system makes one that fails
 // File systems that give no locks, as some network disks: backups can't lie there.
 void tellNoLocks(std::string_view folder);
-// The last tenth of the disk is reached: who has brought most since the server began.
+// The last tenth of the disk is reached: who has brought most since the server began, or "".
 void tellScarceRoom(std::uint64_t left, std::u16string_view node, std::uint64_t bytes);
 // This process may open no more files: it can't get at the backups, though nothing is wrong with them.
 void tellTooManyOpen();

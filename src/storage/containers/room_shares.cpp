@@ -20,7 +20,7 @@ bool RoomShares::take(const Taker& taker, std::uint64_t bytes, std::uint64_t lef
         isScarce_ = true;
         ofNewNodes_ = 0;
         for (auto& [id, each] : nodes_) each.ofTheLast = 0;
-        tell(left);
+        tell(left, all);
     }
     const std::uint64_t most = tenth / 2, mostOfNew = tenth / 10;
     const bool isTooMuch = node.ofTheLast + bytes > (taker.isNew ? mostOfNew : most) ||
@@ -31,10 +31,12 @@ bool RoomShares::take(const Taker& taker, std::uint64_t bytes, std::uint64_t lef
     return true;
 }
 
-void RoomShares::tell(std::uint64_t left) const {
+void RoomShares::tell(std::uint64_t left, std::uint64_t all) const {
     const auto most =
         std::ranges::max_element(nodes_, {}, [](const auto& each) { return each.second.grown; });
-    tellScarceRoom(left, most->second.name, most->second.grown);
+    // A server that has begun with a full disk has seen little, and who comes first is not who filled it.
+    const bool saysWho = most->second.grown >= all / 1000;
+    tellScarceRoom(left, saysWho ? most->second.name : u"", most->second.grown);
 }
 
 }  // namespace zar

@@ -26,7 +26,7 @@ private:
         std::uint64_t grown = 0;      // since the server began
         std::uint64_t ofTheLast = 0;  // since the last tenth was reached
     };
-    void tell(std::uint64_t left) const;
+    void tell(std::uint64_t left, std::uint64_t all) const;
 
     std::mutex mutex_;
     std::map<std::int64_t, Node> nodes_;

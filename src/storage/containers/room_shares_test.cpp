@@ -2,8 +2,36 @@
 
 #include <gtest/gtest.h>
 
+#include "base/current.h"
+#include "base/messages/test_messages.h"
+#include "platform/test_machine.h"
+#include "storage/disk_failures.h"
+
 namespace zar {
 namespace {
+
+struct Heard final : DiskWatcher {
+    std::string text;
+    void failed(const std::string& told) override { text += told; }
+    void catalogueDamaged() override {}
+};
+
+TEST(RoomShares, namesWhoHasFilledTheDiskAndNobodyElse) {
+    constexpr std::uint64_t all = 100'000;
+    const TestMachine machine;
+    const TestMessages messages;
+    Heard heard;
+    const Present<DiskWatcher> present(heard);
+    const RoomShares::Taker greedy{.node = 1, .name = u"GREEDY"}, small{.node = 2, .name = u"SMALL"};
+    RoomShares begunLate;  // the disk was full by then
+    EXPECT_TRUE(begunLate.take(small, 1, 9'000, all));
+    EXPECT_EQ(heard.text.find("SMALL"), std::string::npos) << heard.text;
+    EXPECT_NE(heard.text.find("query occupancy"), std::string::npos) << heard.text;
+    RoomShares shares;
+    EXPECT_TRUE(shares.take(greedy, 80'000, 20'000, all));
+    EXPECT_TRUE(shares.take(small, 1, 9'000, all));
+    EXPECT_NE(heard.text.find("GREEDY"), std::string::npos) << heard.text;
+}
 
 TEST(RoomShares, theLastTenthIsForAll) {
     constexpr std::uint64_t all = 1000;
