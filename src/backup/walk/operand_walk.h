@@ -95,8 +95,8 @@ protected:
     // A disk whose directory went with it was taken out, and who did that hears of it once.
     Rc passMissingDisk(const fileSpec_t& directory);
 
-    // A folder without the disk that was mounted on it is another one than the server knows, with other rights.
-    // That the disk is away is told where it would be read.
+    // A folder without the disk that was mounted on it is another one than the server knows, with other
+    // rights. That the disk is away is told where it would be read.
     bool isWithoutDisk(const fileSpec_t& object, const DirEntry& entry);
 
     // Before a directory is queued: its record and what lies in it are to be of one folder, whatever has its

@@ -100,8 +100,8 @@ bool psIsClusterDisk(char16_t driveLetter);  // upper case
 bool psIsClusterVolume(std::u16string_view volume);
 bool psIsWitnessDisk(std::u16string_view volume);
 std::optional<std::u16string> clusterSharedVolume(std::u16string_view path);
-// The folder "C:\srv\books" that a path lies in, when a disk of the cluster is mounted there and its files go by
-// the cluster's name.
+// The folder "C:\srv\books" that a path lies in, when a disk of the cluster is mounted there and its files go
+// by the cluster's name.
 std::optional<std::u16string> clusterFolder(std::u16string_view path);
 
 }  // namespace zar
