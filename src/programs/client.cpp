@@ -120,15 +120,18 @@ std::string unchangeableText(const std::string& folder) {
                        : ' ' + ownFolderText(folder));
 }
 
-// Somebody has deleted the data, and the catalogue stays: what is found damaged is sent again.
+// Somebody has deleted data, and the catalogue stays: what is found damaged is sent again.
 void tellLostData(Console& console, StorageServer& server, const std::string& folder) {
+    if (!server.isDataMissing()) return;
     std::error_code unreadable;
-    if (!std::filesystem::is_empty(folder + "/data", unreadable)) return;
+    const bool isAll = std::filesystem::is_empty(folder + "/data", unreadable);
     StoreCheck check;
     check.quick = true;
-    if (server.check(check).ok() && check.damages > 0)
-        console.failMissing("The files with the data of all backups in " + folder +
-                            " are gone. The next backup of each folder sends again what still exists.");
+    if (server.check(check).ok() && check.hasNews)
+        console.failMissing("The files with the data of " + std::string(isAll ? "all" : "some") +
+                            " backups in " + folder +
+                            " are gone. The next backup of each folder sends again what still exists." +
+                            (isAll ? "" : " 'zarc check' names what is lost."));
 }
 
 // This home's own, as stores note it; empty when there is none.

@@ -485,6 +485,10 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             habit += std::string_view("deletefiles").starts_with(asciiLower(option.name)) ? argument : "";
         }
     }
+    // In a line of cron nobody would miss it.
+    if (words.empty() && !wantsHelp && line.problem.empty() && !arguments.empty())
+        line.problem =
+            "A command comes first: 'zarc incremental FOLDER' backs up a folder, 'zarc help' has all.";
     if (words.empty() || wantsHelp || !line.problem.empty()) return line;
     // "$FOLDER" that nobody has set: without it a restore would go to the old place.
     if (std::ranges::find(words, "") != words.end()) {

@@ -325,6 +325,10 @@ Rc StorageServer::check(StoreCheck& check) {
     return checkStore(state_->store, check);
 }
 
+bool StorageServer::isDataMissing() {
+    return state_->store.open().ok() && zar::isDataMissing(state_->store);
+}
+
 Rc StorageServer::repair(StoreRepair& repair) {
     return repairStore(state_->store, repair);
 }

@@ -107,6 +107,8 @@ public:
 
     // Reads everything that is stored and names what is damaged.
     Rc check(StoreCheck& check);
+    // Whether a quick check would find files with data gone.
+    bool isDataMissing();
     // Makes a catalogue anew that is damaged or missing. Nobody else may use the directory
     // meanwhile, nor this server: rc::fileInUse.
     Rc repair(StoreRepair& repair);

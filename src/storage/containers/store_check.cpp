@@ -376,6 +376,7 @@ private:
             object.id = version.id;
             object.name = nameText(now.name.hl) + nameText(now.name.ll);
             object.container = store_.containers.pathOf(now.stream.container);
+            check_.hasNews |= finding == Finding::damaged && !(now.flags & StoredVersion::isDamaged);
             object.active = now.active();
             object.archived = now.name.repository == Repository::archive;
             object.isImage = now.name.type == ObjType::image;
@@ -448,6 +449,21 @@ std::string describe(const StoreCheck& result) {
 
 std::string describeProgress(std::uint64_t done, std::uint64_t all) {
     return formatNarrow("%s of %s read, %llu %%", amountOf(done), amountOf(all), done * 100 / all);
+}
+
+bool isDataMissing(ObjectStore& store) {
+    CataloguePool::Lease catalogue;
+    if (store.catalogues.borrow(catalogue).failed()) return false;
+    // First: they only grow while somebody writes.
+    std::vector<ContainerOnDisk> noted, onDisk;
+    SqlRows rows = catalogue->sql().query("SELECT id, size FROM containers WHERE live > 0");
+    while (rows.next()) noted.push_back({rows.number<std::uint32_t>(0), rows.number<std::uint64_t>(1)});
+    if (store.containers.list(onDisk).failed()) return false;
+    std::ranges::sort(onDisk, {}, &ContainerOnDisk::id);
+    return std::ranges::any_of(noted, [&](const ContainerOnDisk& one) {
+        const auto found = std::ranges::lower_bound(onDisk, one.id, {}, &ContainerOnDisk::id);
+        return found == onDisk.end() || found->id != one.id || found->size < one.size;
+    });
 }
 
 Rc checkStore(ObjectStore& store, StoreCheck& check) {

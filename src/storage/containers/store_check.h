@@ -40,6 +40,7 @@ struct StoreCheck {
 
     // What was found.
     std::uint64_t versions = 0, bytes = 0, damages = 0;
+    bool hasNews = false;        // damages that nobody had found before
     std::uint64_t readable = 0;  // as told by `exposed`
     std::uint64_t unopened = 0;  // enciphered with others, or in the older form
     std::vector<FoundNote> notes{};
@@ -57,5 +58,7 @@ std::string describeProgress(std::uint64_t done, std::uint64_t all);
 
 // rc::dbCorrupt when the catalogue itself is damaged: then nothing else is looked at.
 Rc checkStore(ObjectStore& store, StoreCheck& check);
+// A look at the folder alone: whether somebody has deleted or cut off files with data. In doubt not.
+bool isDataMissing(ObjectStore& store);
 
 }  // namespace zar
