@@ -43,7 +43,9 @@ std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& 
                toUtf8(vmNameOf(name));
     if (fileSpace.fsType == u"VSS" && vssParseFSName(name, component).ok())
         return toUtf8(vssTitleOf(component));
-    return machine + typedPathOf(name);
+    const std::string path = typedPathOf(name);
+    const bool namesAnother = path.find(":/") != path.npos && path.find(":/") > 1;  // "anna-pc:/"
+    return namesAnother ? path : machine + path;
 }
 
 std::string titleOf(std::u16string_view writer, std::u16string_view component) {
