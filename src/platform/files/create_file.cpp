@@ -10,6 +10,7 @@
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
 #include "platform/files/mappings.h"
+#include "platform/files/new_folder.h"
 #include "platform/files/open_file.h"
 #include "platform/files/small_file.h"
 #include "platform/machine.h"
@@ -31,6 +32,7 @@ struct Wish {
     bool appends;  // every write goes to the end, wherever that is by then
     bool deletes;
     bool protects;  // the caller is going to set the protection itself
+    bool isOwners;  // a log or a trace, which is for who writes it alone
     DWORD disposition;
     DWORD flags;
 
@@ -40,6 +42,7 @@ struct Wish {
           appends(writes && !(access & (GENERIC_WRITE | GENERIC_ALL | FILE_WRITE_DATA))),
           deletes((access & (DELETE | GENERIC_ALL)) || (flags_ & FILE_FLAG_DELETE_ON_CLOSE)),
           protects(access & WRITE_DAC),
+          isOwners(writes && protects && !(access & WRITE_OWNER) && disposition_ != OPEN_EXISTING),
           disposition(disposition_),
           flags(flags_) {}
 
@@ -184,6 +187,10 @@ DWORD settle(const LinuxPath& path, const Wish& wish, std::span<const BYTE> prot
         if (const DWORD error = look()) return error;
     }
     if (!S_ISREG(facts.st_mode) && wish.overwrites()) return ERROR_ACCESS_DENIED;  // a device, a pipe
+    // Somebody may have made it before, to read what comes.
+    if (opened.existed && wish.isOwners && S_ISREG(facts.st_mode) && !isTrusted(facts.st_uid) &&
+        keepsRights(path.folder()))
+        return ERROR_ACCESS_DENIED;
     const ObjectRef object(opened.file.number(), opened.pathOnly);
     if (opened.existed)
         return wish.writes && S_ISREG(facts.st_mode) &&

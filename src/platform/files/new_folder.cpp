@@ -76,7 +76,8 @@ Descriptor makeByClosed(int in, const char* name, mode_t mode) {
     return made;
 }
 
-// On FAT and NTFS all is whose the mount says, and as open; a server may take root for nobody.
+}  // namespace
+
 bool keepsRights(int folder) {
     const Descriptor tried =
         scratchFileIn(folder == AT_FDCWD ? "." : "/proc/self/fd/" + std::to_string(folder));
@@ -84,8 +85,6 @@ bool keepsRights(int folder) {
     return !tried.open() || statx(tried.number(), "", AT_EMPTY_PATH, STATX_UID | STATX_MODE, &facts) != 0 ||
            (isOwn(facts) && (facts.stx_mode & (S_IRWXG | S_IRWXO)) == 0);
 }
-
-}  // namespace
 
 Descriptor makeFolder(int in, const char* name, mode_t mode) {
     timespec begun{};

@@ -23,4 +23,8 @@ Descriptor makeFolder(int in, const char* name, SecurityBytes protection, DWORD&
 // The same in a folder that is handed on. ERROR_FILE_INVALID: somebody has put another one there already.
 FolderPtr makeFolder(const Folder& in, std::u16string_view name, SecurityBytes protection, DWORD& error);
 
+// Whether what is made there is its maker's. On FAT and NTFS all is whose the mount says, and as open; a
+// server may take root for nobody.
+bool keepsRights(int folder);
+
 }  // namespace zar
