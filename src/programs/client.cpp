@@ -282,7 +282,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     using enum SignOnPrompts::Registers;
     prompts_.registers = line.registers ? always : stores_ ? whenConfirmed : never;
     home_ = homeDirectory();
-    if (const std::string why = strangersHomeText(home_); !why.empty())
+    if (const std::string why = strangersHomeText(home_, arguments); !why.empty())
         return console_.refuse(rc::accessDenied, why);
     if (const std::string why = missingFolderText(); !why.empty()) return console_.refuse(rc::notFound, why);
     leftHome_.emplace(home_);

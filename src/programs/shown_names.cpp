@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdlib>
 #include <filesystem>
 #include <optional>
 
@@ -9,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/text/words.h"
 #include "filedata/codes.h"
 #include "filespace/codes.h"
@@ -131,7 +133,20 @@ static std::string linkedHomeText(const std::string& home) {
            "options. Let ZAR_HOME name the folder itself.";
 }
 
-std::string strangersHomeText(const std::string& home) {
+// In place of that in the home.
+static std::string namedOptionsFile(const std::vector<std::string>& arguments) {
+    constexpr std::string_view option = "-optfile=";
+    for (const std::string& argument : arguments)
+        if (StriCmp(argument.substr(0, option.size()), option) == 0) return argument.substr(option.size());
+    const char* const named = std::getenv("ZAR_CONFIG");
+    return named ? named : "";
+}
+
+std::string strangersHomeText(const std::string& home, const std::vector<std::string>& arguments) {
+    if (const std::string file = namedOptionsFile(arguments); !file.empty())
+        if (const std::string other = otherOwning(file); !other.empty())
+            return "The options in " + file + " are not yours: " + other +
+                   " could have zarc run commands by them. A copy that you have made counts.";
     if (const std::string why = linkedHomeText(home); RunningAsAdministrator() && !why.empty()) return why;
     std::string owner = otherOwning(home);
     // In a folder like /tmp each may be somebody else's.

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 #include "status/status_block.h"
@@ -19,7 +20,7 @@ std::string unreadableText(const std::string& path);
 
 // Why root does not begin in this home: its options name commands, and files to be written. Empty when it
 // may.
-std::string strangersHomeText(const std::string& home);
+std::string strangersHomeText(const std::string& home, const std::vector<std::string>& arguments);
 
 // Why the engine, which has no messages yet, could not start there. Empty when the disk takes files, and
 // the way there is safe.

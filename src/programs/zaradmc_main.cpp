@@ -249,7 +249,7 @@ int main(int argc, char** argv) {
 
     admState state;
     const std::string home = homeDirectory();
-    if (const std::string why = strangersHomeText(home); !why.empty()) {
+    if (const std::string why = strangersHomeText(home, arguments); !why.empty()) {
         std::fprintf(stderr, "%s\n", why.c_str());
         return failed;
     }
