@@ -24,22 +24,25 @@ namespace {
 
 constexpr char16_t unsure = u'!';
 
-std::u16string markOf(std::string_view card) {
+std::u16string markOf(std::string_view computer) {
     const MachineGuid& guid = psGetSysInfo().guid;
     std::string text(reinterpret_cast<const char*>(guid.data()), guid.size());
-    return toUtf16(formatNarrow("%016llx", shortDigestOf(text.append(card))));
+    return toUtf16(formatNarrow("%016llx", shortDigestOf(text.append(computer))));
 }
 
-// A computer that was copied as a whole has the home's number, too, and another network card. Earlier
-// versions have noted the number alone.
+// A computer that was copied as a whole has the home's number, too, and another network card or machine-id.
+// Earlier versions have noted the number alone, or the card with it.
 struct OwnMark {
     const ComputersOfHome* home = current<ComputersOfHome>();
-    const std::u16string now = markOf(home ? home->card() : ""), earlier = markOf("");
+    const std::u16string now = markOf(home ? home->mark() : "");
+    const std::u16string earlier = markOf(""), withCard = markOf(home ? home->card() : "");
 
-    bool is(std::u16string_view mark) const { return mark.starts_with(now) || mark.starts_with(earlier); }
+    bool is(std::u16string_view mark) const {
+        return mark.starts_with(now) || mark.starts_with(earlier) || mark.starts_with(withCard);
+    }
     bool was(std::u16string_view mark) const {
-        const auto isOf = [&](const std::string& card) { return mark.starts_with(markOf(card)); };
-        return home && std::ranges::any_of(home->knownCards(), isOf);
+        const auto isOf = [&](const std::string& computer) { return mark.starts_with(markOf(computer)); };
+        return home && std::ranges::any_of(home->knownMarks(), isOf);
     }
 };
 

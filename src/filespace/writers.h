@@ -28,8 +28,9 @@ struct FsWriters {
     std::u16string other;    // what the last one of them calls itself; empty when it has not said so
     bool isKnown = false;    // this home is among them
     bool isLast = false;     // ... and nobody has written since
-    // The last one of the others had a network card that this home knows: a dock's, say, or one that was
-    // changed. Or the home is a copy: then the other one doesn't know this card, and asks first.
+    // The last one of the others had a network card and a system that this home knows: a dock's, say, or one
+    // before it was installed anew. Or the home is a copy: then the other one doesn't know this, and asks
+    // first.
     bool isFormer = false;
     bool isUnsure = false;  // any of all
 };

@@ -75,11 +75,15 @@ std::vector<std::string> addressesOfCards() {
     return own.empty() ? plugged : own;
 }
 
-// Those of many virtual machines are chosen by whoever starts them, and may be the same for all.
+// Those of virtual machines are chosen by whoever starts them, and may be the same for all copies.
 bool isMadeForOne(const std::string& address) {
+    constexpr std::array<std::string_view, 7> ofVirtualMachines = {
+        "00:05:69", "00:0c:29", "00:15:5d", "00:16:3e", "00:1c:42", "00:50:56", "08:00:27"};
     constexpr unsigned chosen = 2;
     unsigned first = chosen;
-    return sscanf(address.c_str(), "%2x", &first) == 1 && !(first & chosen);
+    return sscanf(address.c_str(), "%2x", &first) == 1 && !(first & chosen) &&
+           std::ranges::none_of(ofVirtualMachines,
+                                [&](std::string_view begin) { return address.starts_with(begin); });
 }
 
 }  // namespace
@@ -108,25 +112,32 @@ ComputersOfHome::ComputersOfHome(const std::string& machineDirectory, bool begin
     isOfEarlierVersion_ = !begins && before_.empty();
     lines_ = begins ? "unused\n" : before_;
     std::vector<std::string> cards = addressesOfCards();
-    // Some virtual machines have another one at each start, which tells nothing.
+    std::string id = machineId();
+    // Some virtual machines have others at each start, which tell nothing.
     constexpr std::ptrdiff_t most = 20;
-    if (std::ranges::count(lines_, '\n') > most) cards.clear();
+    if (std::ranges::count(lines_, '\n') > most) {
+        cards.clear();
+        id.clear();
+    }
+    if (!id.empty()) system_ = markOf(id);
     const bool areMade = !cards.empty() && std::ranges::all_of(cards, isMadeForOne);
     for (std::string& card : cards) card = markOf(card);
     // A name or a card changes now and then; with both it is another computer. Without any card nobody can
     // tell.
-    const std::string name = "at " + markOf(toUtf8(hostName())), id = machineId();
+    const std::string name = "at " + markOf(toUtf8(hostName()));
     const auto isKnownCard = [&](const std::string& card) { return has("at " + card); };
     bool isKnown = cards.empty() || lines_.find("at ") == lines_.npos ||
                    std::ranges::any_of(cards, isKnownCard) || has(name);
-    // A system that was installed anew has another machine-id, and the cards that were there before.
-    if (!id.empty() && !(areMade && std::ranges::all_of(cards, isKnownCard))) isKnown &= has(markOf(id));
+    // A system that was installed anew has another machine-id, and the cards that were there before. Where
+    // nothing was backed up it may as well be a template's copy.
+    const bool isSameMachine = areMade && !isUnused() && std::ranges::all_of(cards, isKnownCard);
+    if (!system_.empty() && !isSameMachine) isKnown &= has(system_);
     cameHere_ = !begins && !before_.empty() && !isKnown;
     if (cameHere_ && isUnused()) lines_ = "unused\n";
     if (cameHere_ && !isUnused()) noteCopy();
     noteCards(cards);
     add(name);
-    if (!id.empty()) add(markOf(id));
+    if (!system_.empty()) add(system_);
 }
 
 void ComputersOfHome::noteCards(const std::vector<std::string>& cards) {
@@ -147,11 +158,16 @@ std::string ComputersOfHome::card() const {
     return "at " + lines_.substr(mark, lines_.find('\n', mark) - mark);
 }
 
-std::vector<std::string> ComputersOfHome::knownCards() const {
-    std::vector<std::string> known;
-    for (std::string_view rest = lines_; !rest.empty();)
-        if (const std::string_view line = takePart(rest, '\n'); line.starts_with("at "))
-            known.emplace_back(line);
+std::vector<std::string> ComputersOfHome::knownMarks() const {
+    constexpr std::size_t length = 16;
+    std::vector<std::string> cards = {""}, systems = {""}, known;
+    for (std::string_view rest = lines_; !rest.empty();) {
+        const std::string_view line = takePart(rest, '\n');
+        if (line.starts_with("at ")) cards.emplace_back(line);
+        if (line.size() == length && line.find(' ') == line.npos) systems.emplace_back(line);
+    }
+    for (const std::string& card : cards)
+        for (const std::string& system : systems) known.push_back(card + system);
     return known;
 }
 

@@ -42,8 +42,10 @@ public:
     const std::string& file() const { return file_; }
     // Of its computer, else empty. It stays the same while others come and go, as a dock's does.
     std::string card() const;
-    // Those that it has had, too.
-    std::vector<std::string> knownCards() const;
+    // With the system there: two may have copies of one home, and one card.
+    std::string mark() const { return card() + system_; }
+    // Also those that it has had.
+    std::vector<std::string> knownMarks() const;
 
     void noteUse();  // backups begin
     void doubt(const std::string& backups);
@@ -61,6 +63,7 @@ private:
     void noteCards(const std::vector<std::string>& cards);
 
     const std::string file_;
+    std::string system_;  // what is noted of its machine-id
     std::string before_, lines_;
     bool cameHere_ = false, isOfEarlierVersion_ = false;
 };

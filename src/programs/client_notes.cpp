@@ -338,7 +338,7 @@ std::string Client::whoseText(const FsWriters& writers) {
         options->setBy[static_cast<std::size_t>(OptionId::nodeName)] != 0 ||
         StriCmp(hostName().substr(0, enough), std::u16string_view(computerName()).substr(0, enough)) == 0;
     return (computers->isCopy() ? "These settings come from another computer, or from this one before it was "
-                                  "installed anew, and so do the " +
+                                  "installed anew, or got another name and network card, and so do the " +
                                       backups
                                 : writerText(writers) + " writes " + backups + ", too") +
            ". Whose are they? Until you say so, nothing that is missing here counts as deleted, and restores "
@@ -395,8 +395,8 @@ void Client::tellOtherWriters(const ServerCorrTable& fileSpaces) {
     if (const std::string text = whoseText(writers); !text.empty()) return console_.warn(text);
     if (writers.isKnown || writers.others < 2) return;
     const std::string text =
-        "More than one computer has written these backups " + store() + ", the last one as " +
-        toUtf8(writers.other) +
+        "More than one computer, or one that was installed anew, has written these backups " + store() +
+        ", the last one as " + toUtf8(writers.other) +
         ": what comes back is what that one had. -pitdate=DATE brings what was there on an "
         "earlier day.";
     writers.isUnsure ? console_.warn(text) : console_.say(text);
