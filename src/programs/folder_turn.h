@@ -2,26 +2,22 @@
 // finds little to do then.
 #pragma once
 
-#include <list>
 #include <string>
 #include <vector>
 
 #include "base/codes.h"
-#include "base/threads/named_mutex.h"
+#include "base/files/files.h"
 #include "programs/console.h"
 
 namespace zar {
 
 class FolderTurn {
 public:
-    FolderTurn() = default;
-    ~FolderTurn();
-
     // `store` is where the backups go: another one is no reason to wait. rc::abortedByUser after Ctrl-C.
     Rc take(Console& console, const std::string& store, std::vector<std::u16string> folders);
 
 private:
-    std::list<psMutex> taken_;
+    FileHandle file_;  // in which a byte stands for each folder: all are free again when it is closed
 };
 
 }  // namespace zar
