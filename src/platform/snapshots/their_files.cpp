@@ -122,8 +122,8 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder) {
     }
 }
 
-bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,
-             std::vector<std::string>& found) {
+static bool findLinks(ProgramsNow& programs, const std::string& process, const std::string& place,
+                      std::vector<std::string>& found) {
     const std::size_t first = place.find('/'), last = place.rfind('/');
     const std::string start = "/proc/" + process + '/' + place.substr(0, first);
     const std::string path = targetOf(AT_FDCWD, start.c_str());
@@ -150,6 +150,21 @@ bool linksOf(ProgramsNow& programs, const std::string& process, const std::strin
             if (const std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
                 std::ranges::move(programs.placesHere(process, link, isOfDisk), std::back_inserter(found));
     return !error;
+}
+
+// Paths end with a 0 in what is remembered of them.
+bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,
+             std::vector<std::string>& found) {
+    const ProgramsNow::Listed links = programs.listed("/proc/" + process + '/' + place, [&] {
+        std::vector<std::string> paths;
+        const bool areAll = findLinks(programs, process, place, paths);
+        ProgramsNow::Listed listed{areAll ? 0U : ERROR_ACCESS_DENIED, {}};
+        for (const std::string& path : paths) listed.output.append(path).push_back('\0');
+        return listed;
+    });
+    for (std::size_t at = 0; at < links.output.size(); at += found.back().size() + 1)
+        found.emplace_back(links.output.c_str() + at);
+    return links.error == 0;
 }
 
 // What people have in a folder of the machine's is a part of it, as their crontabs are.

@@ -50,11 +50,15 @@ TEST(TheirFiles, areFoundWithoutAskingTheirOwnFileSystems) {
 TEST(TheirFiles, areThoseThatAProgramHasOpen) {
     const TestMachine box;
     box.write("file", "");
-    const Descriptor file(::open(box.linuxPath("file").c_str(), O_RDONLY | O_CLOEXEC));
+    Descriptor file(::open(box.linuxPath("file").c_str(), O_RDONLY | O_CLOEXEC));
     ProgramsNow programs;
-    std::vector<std::string> links;
+    std::vector<std::string> links, again;
     EXPECT_TRUE(linksOf(programs, "self", "fd/*", links));
     EXPECT_EQ(std::ranges::count(links, box.linuxPath("file")), 1);
+    // For each of many folders on a line nobody looks once more.
+    file.close();
+    EXPECT_TRUE(linksOf(programs, "self", "fd/*", again));
+    EXPECT_EQ(again, links);
 }
 
 TEST(TheirFiles, areNotBehindLinksOfOthers) {
