@@ -151,7 +151,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
     }
-    if (rc == rc::vmDiskNotFound) console.noteTold(rc);
+    if (rc == rc::vmDiskNotFound || rc == rc::vmNameInUse) console.noteTold(rc);
     if (rc == rc::datastoreUnusable || rc == rc::needsSecret || rc == rc::notRestorable) console.noteTold(rc);
     const std::u16string& made = other.empty() ? name : other;
     const std::u16string folder = optGetCurrentOptions()->targetPath;
@@ -159,7 +159,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         FullVMInstantRestore(session, {.say = [](const std::string&) {}}).wasReplaced(made);
     // These messages have a name in them.
     if (rc == rc::diskFull) console.fail(rc, name);
-    if (rc == rc::vmNameInUse || rc == rc::fileInUse) console.fail(rc, made);
+    if (rc == rc::fileInUse) console.fail(rc, made);
     if (rc == rc::accessDenied || rc == rc::directoryExpected)
         console.fail(rc, folder.empty() ? made : windowsPathOf(toUtf8(folder)));
     return rc;
