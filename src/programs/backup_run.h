@@ -11,15 +11,9 @@
 #include "backup/local_snapshots.h"
 #include "programs/commands/commands.h"
 #include "programs/run_output.h"
-#include "restore/restore_spec.h"
 #include "status/task_status.h"
 
 namespace zar {
-
-// Of those that the server can go on with, one line for people. Empty: there are none.
-std::string interruptedRestoresText(SessionObject& session);
-// The one that has ended brought what earlier ones of the same had left.
-void endEarlierRestores(SessionObject& session, const restoreSpec& ended);
 
 // Begins a run that tells people of itself.
 Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,

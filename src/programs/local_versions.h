@@ -10,8 +10,6 @@
 
 namespace zar {
 
-class Client;
-
 // By the number that "query local" shows. Tells when there is none.
 Rc findVersion(Console& console, const std::string& typed, CDataContainer& version);
 
@@ -21,10 +19,5 @@ struct VolumeOfVersion {
     std::shared_ptr<const void> version;  // can be read while it is open
 };
 Rc openKeptVolume(Console& console, const CommandLine& line, VolumeOfVersion& kept);
-
-// "restore -local". `killed`: the notes of the one that this goes on with, and `taken` the version that it
-// was from. `isLeft` gets whether it has not come to its end.
-Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, const std::string& killed = {},
-                    const std::string& taken = {}, bool* isLeft = nullptr);
 
 }  // namespace zar

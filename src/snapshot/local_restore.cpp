@@ -24,13 +24,13 @@
 #include "restore/codes.h"
 #include "restore/failure_actions.h"
 #include "restore/receiving/next_batch.h"
+#include "restore/writing/begun_restores.h"
 #include "restore/writing/earlier_runs.h"
 #include "restore/writing/former_folders.h"
 #include "restore/writing/object_questions.h"
 #include "restore/writing/restored_directories.h"
 #include "restore/writing/write_behind.h"
 #include "snapshot/codes.h"
-#include "snapshot/noted_copy.h"
 #include "snapshot/volume_revert.h"
 #include "status/codes.h"
 #include "system/codes.h"
@@ -157,9 +157,9 @@ class CopyRun {
 public:
     CopyRun(restoreObj& restObj, std::span<restoreSpec* const> unit)
         : restObj_(restObj), unit_(unit), next_(restObj) {
-        const auto* const noted = unit.front()->extras.find<std::shared_ptr<NotedCopy>>();
+        const auto* const begun = unit.front()->extras.find<std::shared_ptr<BegunRestore>>();
         // A single file comes whole or not at all, unless it is the rest.
-        if (noted && ((*noted)->goesOn() || restObj.list.count() > 1)) noted_ = *noted;
+        if (begun && ((*begun)->goesOn() || restObj.list.count() > 1)) begun_ = *begun;
     }
 
     Rc run();
@@ -174,7 +174,7 @@ private:
 
     restoreObj& restObj_;
     const std::span<restoreSpec* const> unit_;
-    std::shared_ptr<NotedCopy> noted_;
+    std::shared_ptr<BegunRestore> begun_;
     // btrfs takes files one at a time: with more threads it is slower.
     Crew copier_{u"File Copier", 1};
     WriteBehind behind_{copier_};
@@ -191,10 +191,12 @@ Rc CopyRun::run() {
         if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;
     FirstFailure result;
     result.note(restObj_.report(RestoreNews::listed, {}, bytes));
-    if (result.result().ok() && noted_) result.note(noted_->begin(unit_));
+    if (result.result().ok() && begun_) {
+        begun_->begin();
+        for (restoreSpec* const request : unit_) result.note(begun_->giveNotes(*request));
+    }
     if (result.result().ok()) result.note(copyAll());
     for (const std::size_t place : next_.directories()) setDirectoryDate(restObj_.list.entry(place));
-    if (noted_ && result.result().ok()) noted_->end();
     if (!next_.triedAny()) return rc::nothingTried;
     if (result.result() != rc::abortedByUser)
         result.note(restObj_.report(RestoreNews::finished, result.result()));
@@ -221,7 +223,7 @@ Rc CopyRun::copy(restListEntry& entry) {
     rcResetReplaceAnswer(restObj_);
     rpSetEntryNotifyInfo(restObj_, entry);
     bool stays = false;
-    if (noted_ && noted_->goesOn())
+    if (begun_ && begun_->goesOn())
         if (const Rc rc = lookAtEarlierRun(entry, stays); rc.failed() || stays) return rc;
     const Rc existing = isThere(getDestFileSpec(entry)) ? rcPromptFileExists(restObj_, entry) : Rc();
     if (existing.failed()) return existing == answer::skip ? rc::success : existing;
@@ -355,11 +357,7 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
 }
 
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
-    if (restObj.list.empty()) {
-        const auto* const noted = unit.front()->extras.find<std::shared_ptr<NotedCopy>>();
-        if (noted && (*noted)->goesOn()) (*noted)->end();  // there is no rest
-        return RestoreKind::process(restObj, unit);
-    }
+    if (restObj.list.empty()) return RestoreKind::process(restObj, unit);
     const RestoreList::Use use(restObj.list);
     std::string names;
     for (const restoreSpec* const spec : unit)

@@ -48,11 +48,11 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
     // Nobody takes it before it is locked. Where a file can be without a name, a kill leaves none until then.
     const std::string begun = place + "/." + name;
     file_ = place + '/' + name;
-    lock_ = Descriptor(::open(place.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600));
+    lock_ = Descriptor(::open(place.c_str(), O_RDWR | O_APPEND | O_TMPFILE | O_CLOEXEC, 0600));
     const bool isNameless = lock_.open();
     if (!isNameless) {
         std::remove(begun.c_str());
-        lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_APPEND | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     }
     const auto getsName = [&] {
         const std::string itself = lock_.path();
@@ -66,6 +66,39 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
     if (!isNoted) return errorFromErrno(errno);
     syncNames(place);
     return 0;
+}
+
+bool Debt::take(const std::string& file, std::string& text) {
+    const bool isBegun = !std::string_view(file).substr(file.rfind('/') + 1).starts_with('.');
+    Descriptor lock(::open(file.c_str(), O_RDWR | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat facts;
+    if (!lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0 || fstat(lock.number(), &facts) != 0 ||
+        facts.st_nlink == 0 || !isOwn(lock))
+        return false;
+    // Nothing was done yet; who begins it now may not have locked it.
+    if (!isBegun && facts.st_mtime + longestBeginning < time(nullptr)) std::remove(file.c_str());
+    if (!isBegun || readWholeFile(lock.path(), text) != 0) return false;
+    file_ = file;
+    lock_ = std::move(lock);
+    return true;
+}
+
+bool Debt::takeOver(std::string_view folder, std::string_view text) {
+    const std::string place = folderFor(folder);
+    std::error_code error;
+    for (const std::string& name : place.empty() ? std::vector<std::string>() : namesIn(place, error)) {
+        std::string found;
+        if (take(place + '/' + name, found) && found == text) return true;
+    }
+    file_.clear();
+    lock_.close();
+    return false;
+}
+
+void Debt::add(std::string_view text) {
+    DWORD written = 0;
+    if (lock_.open() && lock_.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, written))
+        (void)fdatasync(lock_.number());
 }
 
 void Debt::end() {
@@ -83,19 +116,9 @@ void payDebts(std::string_view folder, const std::function<bool(const std::strin
     std::ranges::sort(names, std::greater(),
                       [](const std::string& one) { return std::pair(one.size(), one); });
     for (const std::string& name : names) {
-        const std::string file = place + '/' + name;
-        const Descriptor lock(::open(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        Debt debt;
         std::string text;
-        struct stat facts;
-        if (!lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0 ||
-            fstat(lock.number(), &facts) != 0 || facts.st_nlink == 0 || !isOwn(lock))
-            continue;
-        if (name.starts_with('.')) {  // nothing was done yet; who begins it now may not have locked it
-            if (facts.st_mtime + longestBeginning < time(nullptr)) std::remove(file.c_str());
-            continue;
-        }
-        if (readWholeFile(lock.path(), text) != 0) continue;
-        if (pay(text)) std::remove(file.c_str());
+        if (debt.take(place + '/' + name, text) && pay(text)) debt.end();
     }
 }
 

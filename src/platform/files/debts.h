@@ -22,9 +22,15 @@ namespace zar {
 class Debt {
 public:
     DWORD begin(std::string_view folder, std::string_view text);  // 0 or a Win32 code
+    // The one that a process has left which has ended, while it says just that.
+    bool takeOver(std::string_view folder, std::string_view text);
+    void add(std::string_view text);  // it is on the disk when this returns
     void end();
 
 private:
+    friend void payDebts(std::string_view folder, const std::function<bool(const std::string& text)>& pay);
+    bool take(const std::string& file, std::string& text);
+
     std::string file_;
     Descriptor lock_;  // this process lives
 };

@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 // A record has its kind and three numbers.
 enum Kind : std::uint64_t {
-    run = 1,     // begins: the computer's run, the moment, what is restored
+    run = 1,     // begins: the computer's run, the moment
     top = 2,     // the disk
     folder = 3,  // its path, disk, number
     coming = 4,  // a file: disk, number, time of change
@@ -46,10 +46,6 @@ std::uint64_t numberOf(std::u16string_view text) {
     return std::hash<std::u16string_view>()(text);
 }
 
-std::uint64_t subjectFrom(std::u16string_view what) {
-    return what.empty() ? 0 : numberOf(what);
-}
-
 std::uint64_t nanoseconds(const auto& time) {
     return static_cast<std::uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<std::uint64_t>(time.tv_nsec);
 }
@@ -59,33 +55,22 @@ fs::path folderOfNotes() {
     return machine ? machine->file("interrupted") : "/dev/null/interrupted";
 }
 
-// What the restore is about that has these notes: they begin with its first run, or with a look at the clock.
-std::uint64_t subjectOf(const fs::path& notes) {
-    std::array<std::uint64_t, 12> records{};
-    const Descriptor file(open(notes.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (read(file.number(), records.data(), sizeof records) <= 0) return 0;
-    return records[0] == run ? records[3] : records[8] == run ? records[11] : 0;
-}
-
 // Those of restores that nobody went on with.
-void removeOld(const fs::path& notes, const std::string& own, std::uint64_t subject) {
+void removeOld(const fs::path& notes) {
     constexpr auto kept = std::chrono::days(30);
     std::error_code failed;
     for (fs::directory_iterator entry(notes, failed), end; !failed && entry != end; entry.increment(failed)) {
         std::error_code gone;
         const auto written = entry->last_write_time(gone);
-        const bool isOld = !gone && written + kept < fs::file_time_type::clock::now();
-        const bool isReplaced =
-            subject != 0 && entry->path().filename() != own && subjectOf(entry->path()) == subject;
-        if (isOld || isReplaced) fs::remove(entry->path(), gone);
+        if (!gone && written + kept < fs::file_time_type::clock::now()) fs::remove(entry->path(), gone);
     }
 }
 
-Descriptor openNotes(const std::string& name, std::uint64_t subject) {
+Descriptor openNotes(const std::string& name) {
     if (!name.empty()) {
         const fs::path notes = folderOfNotes();
         (void)mkdir(notes.c_str(), 0700);
-        removeOld(notes, name, subject);
+        removeOld(notes);
         Descriptor file(
             open((notes / name).c_str(), O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600));
         struct stat facts {};
@@ -96,17 +81,10 @@ Descriptor openNotes(const std::string& name, std::uint64_t subject) {
     return file;
 }
 
-// After a power cut nobody could go on without it.
-void syncNew(const Descriptor& notes) {
-    (void)fsync(notes.number());
-    syncNames(folderOfNotes());
-    syncNames(folderOfNotes().parent_path());
-}
-
 }  // namespace
 
-RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u16string_view what)
-    : file_(openNotes(name, subjectFrom(what))), synced_(time(nullptr)) {
+RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun)
+    : file_(openNotes(name)), synced_(time(nullptr)) {
     std::uint64_t size = 0;
     if (file_.size(size)) since_ = written_ = size / sizeof(Note);
     // Those of the earlier run never reached the disk.
@@ -119,8 +97,11 @@ RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u1
         note({});
         (void)look(file_.number(), "", AT_EMPTY_PATH, now);
     }
-    note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, subjectFrom(what)});
-    if (!name.empty()) syncNew(file_);
+    note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, 0});
+    if (name.empty()) return;
+    (void)fsync(file_.number());  // after a power cut nobody could go on without it
+    syncNames(folderOfNotes());
+    syncNames(folderOfNotes().parent_path());
 }
 
 RestoreNotes::~RestoreNotes() {
@@ -132,40 +113,6 @@ void RestoreNotes::remove(const std::string& name) {
     std::error_code ignored;
     fs::remove(folderOfNotes() / name, ignored);
     fs::remove(folderOfNotes(), ignored);  // unless there are others
-}
-
-// Whoever ends another restore may just have removed the folder.
-void RestoreNotes::keep(const std::string& name, const std::string& text) {
-    for (int tries = 0; tries < 3 && !has(name); ++tries) {
-        const Descriptor file = openNotes(name, 0);
-        DWORD count = 0;
-        (void)file.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, count);
-        syncNew(file);
-    }
-}
-
-std::string RestoreNotes::textOf(const std::string& name) {
-    const Descriptor file(
-        open((folderOfNotes() / name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    constexpr std::uint64_t most = 1 << 20;
-    std::uint64_t size = 0;
-    DWORD count = 0;
-    if (!has(name) || !file.open() || !file.size(size)) return {};
-    std::string text(std::min(size, most), '\0');
-    (void)file.read({reinterpret_cast<BYTE*>(text.data()), text.size()}, count);
-    text.resize(count);
-    return text;
-}
-
-std::vector<std::string> RestoreNotes::names() {
-    std::error_code ignored;
-    return namesIn(folderOfNotes(), ignored);
-}
-
-bool RestoreNotes::has(const std::string& name) {
-    struct stat facts {};
-    return lstat((folderOfNotes() / name).c_str(), &facts) == 0 && S_ISREG(facts.st_mode) &&
-           isTrusted(facts.st_uid);
 }
 
 // --- What is there ---

@@ -32,18 +32,11 @@ class RestoreNotes : NoCopy {
 public:
     // `name` tells the restore from others, and earlier runs of it have left their notes under it. Without a
     // name, or where nothing can be kept, they are for this process alone. `begun` is when the first run did,
-    // if no notes tell: nanoseconds since 1970, and 0 for now. `what` says what is restored, and where to:
-    // whoever begins with that anew does not go on with an earlier one, whose notes go.
-    explicit RestoreNotes(const std::string& name = {}, std::uint64_t begun = 0,
-                          std::u16string_view what = {});
+    // if no notes tell: nanoseconds since 1970, and 0 for now.
+    explicit RestoreNotes(const std::string& name = {}, std::uint64_t begun = 0);
     ~RestoreNotes();
 
     static void remove(const std::string& name);
-    // One that is a text, and on the disk when this returns.
-    static void keep(const std::string& name, const std::string& text);
-    static bool has(const std::string& name);
-    static std::string textOf(const std::string& name);
-    static std::vector<std::string> names();
 
     // Where it goes: false when an earlier run has begun on another disk there.
     bool isSameDisk(std::u16string_view place);

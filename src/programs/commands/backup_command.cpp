@@ -754,10 +754,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (line.operands.empty() && command.requests.empty() && !line.options.has(u"FILELIST"))
         if (const Rc rc = leaveOutOfDomain(); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
-    const auto asksFirst = [](SessionObject& opened) {
-        (void)cuFSQry(opened, {.fsName = u"*"});
-        (void)cuRestoreQry(opened, opened.attr.names.node(), opened.attr.names.owner());
-    };
+    const auto asksFirst = [](SessionObject& opened) { (void)cuFSQry(opened, {.fsName = u"*"}); };
     if (Rc rc = client.openSession(session, asksFirst); rc.failed()) return rc;
     expectClusterDisks();
     takeStoredNames(*session);
@@ -809,7 +806,6 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     }
     AwaitedObjects awaited(placesOfBegunRestores());
     if (wantedDetail() != Detail::quiet) {
-        if (const std::string text = interruptedRestoresText(*session); !text.empty()) console.say(text);
         tellOfHalfRestores(console);
         tellOfHalfImages(console);
     }

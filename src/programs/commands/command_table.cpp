@@ -297,11 +297,10 @@ constexpr Command table[] = {
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
      restore, true},
     {"restart restore", "[NUMBER...]", in::restartRestore,
-     "Goes on with interrupted restores of whole folders, where they were.\n"
+     "Goes on with interrupted restores, where they were.\n"
      "Without a number: with all that 'zarc query restore' shows. What comes back is what was in the\n"
      "backups when the restore began, whatever backups there have been since. Files that somebody has\n"
-     "written or moved there in the meantime stay, and are named. What the server names, and nothing here\n"
-     "tells of, is asked about.\n",
+     "written or moved there in the meantime stay, and are named.\n",
      restartRestore, true},
     {"cancel restore", "[NUMBER...]", in::others,
      "Gives interrupted restores up, all or those with these numbers. What has come back stays.\n",
@@ -354,7 +353,7 @@ constexpr Command table[] = {
      "  -pitdate=DATE          only those that were there on that day\n",
      queryLocal},
     {"query restore", "", in::others,
-     "Lists interrupted restores that can go on. They are kept for a week.\n", queryRestores, true},
+     "Lists interrupted restores that can go on.\n", queryRestores, true},
     {"query access", "", in::others,
      "Lists which other machines may read what, with the numbers for revoke.\n", queryAccess, true},
     {"query vm", "[MACHINE...]", in::queryVm,

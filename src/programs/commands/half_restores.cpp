@@ -1,118 +1,55 @@
 #include "programs/commands/half_restores.h"
 
 #include <algorithm>
-#include <filesystem>
-#include <functional>
-#include <iterator>
-#include <string_view>
-#include <system_error>
 
-#include "base/codes.h"
 #include "options/table/option_names.h"
-#include "platform/files/unfinished_files.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
+#include "programs/client.h"
 #include "programs/command_line.h"
-#include "programs/commands/commands.h"
 #include "programs/console.h"
-#include "programs/local_versions.h"
-#include "restore/codes.h"
-#include "restore/writing/earlier_runs.h"
-#include "session/codes.h"
-#include "settings/client_options.h"
+#include "restore/choosing/restart_list.h"
+#include "session/session.h"
 #include "settings/option_ids.h"
-#include "snapshot/noted_copy.h"
-#include "system/codes.h"
 #include "versions/data_container.h"
 
 namespace zar {
 namespace {
 
-constexpr std::string_view byServer = "server";
-
-std::string placesOf(const std::string& again) {
-    constexpr std::size_t most = 3;
-    const TextPart text = readText(again, {}).front();
-    const std::vector<std::string> sources = text.all("source");
-    std::string names;
-    for (const std::string& source : std::span(sources).first(std::min(sources.size(), most)))
-        names += (names.empty() ? "" : ", ") + source;
-    if (sources.size() > most) names += " and " + std::to_string(sources.size() - most) + " more";
-    for (const std::string& place : text.all("to")) names += " to " + place;
-    const std::string version(text.get("version"));
-    return version.empty() ? names : names + " from version " + version;
-}
-
-// Those of processes that have ended, without what the server goes on with.
-void payHalfRestores(const std::function<bool(const std::string& text, const std::string& notes)>& pay) {
-    payNotedCopies([&](const std::string& text, const std::string& notes) {
-        return readText(text, {}).front().get("by") == byServer ? !wasTypedFor(text) : pay(text, notes);
-    });
-}
-
 bool isOfSame(const std::string& one, const std::string& other) {
-    const TextPart first = readText(one, {}).front(), second = readText(other, {}).front();
-    return first.all("source") == second.all("source") && first.get("to") == second.get("to");
+    const auto meaning = [](const std::string& text) {
+        const TextPart part = readText(text, {}).front();
+        std::vector<std::string> words = part.all("source");
+        words.push_back(part.get("to"));
+        for (const std::string& word : part.all("word"))
+            if (word.starts_with("-filelist")) words.push_back(word);
+        return words;
+    };
+    return meaning(one) == meaning(other);
 }
 
-bool isInterrupted(Rc result) {
-    constexpr Rc others[] = {rc::abortedByUser,      rc::diskFull,    rc::quotaExceeded,
-                             rc::fileSystemUnusable, rc::onOtherDisk, rc::noMemory};
-    return isCommFailure(result) || std::ranges::find(others, result) != std::end(others);
-}
-
-Rc typeAgain(Client& client, Console& console, const std::string& text, const CommandLine& line,
-             bool& isLeft) {
-    if (line.options.value(u"FILELIST") == "-")
-        return console.refuse(
-            "Its list came on the standard input. To go on with it, type the same once more.");
-    if (!line.machine.empty())
-        return console.refuse("It signs on as " + toUtf8(line.machine) +
-                              ". To go on with it, type the same once more: " +
-                              std::string(readText(text, {}).front().get("line")));
-    std::error_code error;
-    const std::filesystem::path here = std::filesystem::current_path(error);
-    std::filesystem::current_path(readText(text, {}).front().get("folder"), error);
-    const Rc result = line.command->run(client, console, line);
-    // Interrupted once more it is noted anew, unless it had not begun.
-    const std::vector<std::string> noted = debtsOf(notedCopies);
-    isLeft = isInterrupted(result) &&
-             std::ranges::count_if(noted, [&](const std::string& one) { return isOfSame(one, text); }) < 2;
-    std::filesystem::current_path(here, error);
-    return result;
+// It would forget it after a week.
+void giveUpAtServer(Client& client, const std::string& text) {
+    const TextPart left = readText(text, {}).front();
+    if (left.get("asked").empty() && left.get("by").empty()) return;
+    const SettingsAgain settings(left.all("word"));
+    std::shared_ptr<SessionObject> session;
+    if (client.openSession(session).failed()) return;
+    const SessionLock lock(*session);
+    for (const restartEntry& entry : askedFor(*session, text))
+        (void)cuCancelRestore(*session, entry.restore.parameters);
 }
 
 }  // namespace
 
-void HalfRestore::begin(const std::string& typed, std::span<const Source> sources,
-                        const std::string& destination, By by) {
+std::string toGoOn(const std::string& typed, std::span<const SourceAndPlace> sources,
+                   const std::string& destination) {
     TextPart text;
-    for (const Source& source : sources) text.set("source", source.path);
-    for (const Source& source : sources) text.set("place", source.place);
+    for (const SourceAndPlace& source : sources) text.set("source", source.path);
+    for (const SourceAndPlace& source : sources) text.set("place", source.place);
     if (!destination.empty()) text.set("to", destination);
-    if (by == By::server) text.set("by", byServer);
-    text_ = typed + text.text();
-    (void)debt_.begin(notedCopies, '\n' + text_);  // without a place for it the files come all the same
-}
-
-void HalfRestore::end(Rc result, Console& console) {
-    if (text_.empty()) return;
-    const bool isByServer = readText(text_, {}).front().get("by") == byServer;
-    const bool isLeft = isByServer ? wasTypedFor(text_) : isInterrupted(result);
-    if (isLeft && !isByServer) console.say(notComplete(text_));
-    if (isLeft) return;
-    debt_.end();
-    if (result.ok()) endCopiesOf(text_);
-}
-
-std::vector<std::u16string> placesOfBegunRestores() {
-    payHalfRestores([](const std::string&, const std::string&) { return false; });  // others may be over
-    std::vector<std::u16string> places;
-    for (const std::string& text : debtsOf(notedCopies))
-        for (const std::string& place : readText(text, {}).front().all("place"))
-            places.push_back(windowsPathOf(place.ends_with('/') ? place : place + '/'));
-    return places;
+    return typed + text.text();
 }
 
 std::string toGoOn(const CommandLine& line, const CDataContainer& version,
@@ -137,54 +74,67 @@ std::string toGoOn(const CommandLine& line, const CDataContainer& version,
     return text.text();
 }
 
-std::string notComplete(const std::string& again) {
-    return "The restore of " + placesOf(again) +
-           " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.";
+bool isOfVersion(const std::string& text, const CDataContainer& version) {
+    return readText(text, {}).front().get("taken") == toUtf8(version.versionName());
 }
 
-void endCopiesOf(const std::string& again) {
-    payNotedCopies([&](const std::string& text, const std::string&) { return isOfSame(text, again); });
+std::string placesOf(const std::string& again) {
+    constexpr std::size_t most = 3;
+    const TextPart text = readText(again, {}).front();
+    const std::vector<std::string> sources = text.all("source");
+    std::string names;
+    for (const std::string& source : std::span(sources).first(std::min(sources.size(), most)))
+        names += (names.empty() ? "" : ", ") + source;
+    if (sources.size() > most) names += " and " + std::to_string(sources.size() - most) + " more";
+    for (const std::string& place : text.all("to")) names += " to " + place;
+    const std::string version(text.get("version"));
+    return version.empty() ? names : names + " from version " + version;
 }
 
-bool tellOfHalfRestores(Console& console) {
-    bool isAny = false;
-    payHalfRestores([&](const std::string& text, const std::string&) {
-        isAny = true;
-        console.say(notComplete(text));
-        return false;
-    });
-    return isAny;
+std::vector<std::u16string> placesOfBegunRestores() {
+    std::vector<std::u16string> places;
+    for (const std::string& text : begunRestores())
+        for (const std::string& place : readText(text, {}).front().all("place"))
+            places.push_back(windowsPathOf(place.ends_with('/') ? place : place + '/'));
+    return places;
 }
 
-bool goOnWithHalfRestores(Client& client, Console& console, FirstFailure& failure) {
-    bool isAny = false;
-    payHalfRestores([&](const std::string& text, const std::string& notes) {
-        isAny = true;
-        if (failure.result() == rc::abortedByUser) return false;
-        const TextPart left = readText(text, {}).front();
-        const CommandLine line = readCommandLine(left.all("word"));
-        if (!line.problem.empty()) return console.fail(line.problem), false;
-        const SettingsAgain settings(left.all("word"));
-        console.say("Going on with " + placesOf(text));
-        bool isLeft = true;
-        failure.note(left.get("version").empty()
-                         ? typeAgain(client, console, text, line, isLeft)
-                         : bringFromVersion(client, console, line, notes, left.get("taken"), &isLeft));
-        return !isLeft;
-    });
-    return isAny;
+static void tellNotComplete(Console& console, const std::string& text) {
+    console.say("The restore of " + placesOf(text) +
+                " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.");
 }
 
-bool giveUpHalfRestores(Console& console) {
-    bool isAny = false;
-    payHalfRestores([&](const std::string& text, const std::string&) {
-        isAny = true;
-        const TextPart left = readText(text, {}).front();
-        for (const std::string& place : left.all("place")) removeUnfinishedFilesBelow(changedPath(place));
-        console.say("Given up: " + placesOf(text) + ". What has come back stays.");
-        return true;
-    });
-    return isAny;
+void tellOfHalfRestores(Console& console) {
+    for (const LeftRestore& left : unendedRestores()) tellNotComplete(console, left.text);
+}
+
+std::vector<LeftRestore> unendedRestores() {
+    std::vector<LeftRestore> all = leftRestores();
+    for (std::size_t last = all.size(); last-- > 0;) {
+        const auto end = all.begin() + static_cast<std::ptrdiff_t>(last);
+        const auto isEarlier = [&](const LeftRestore& one) { return isOfSame(one.text, end->text); };
+        const auto earlier = std::ranges::remove_if(all.begin(), end, isEarlier);
+        last -= earlier.size();
+        all.erase(earlier.begin(), earlier.end());
+    }
+    return all;
+}
+
+void endRestore(Client& client, Console& console, BegunRestore& begun, Rc result) {
+    begun.end(result);
+    if (begun.isLeft())
+        tellNotComplete(console, begun.text());
+    else if (result.ok())
+        giveUpRestore(client, begun.text());
+}
+
+void giveUpRestore(Client& client, const std::string& text) {
+    for (const LeftRestore& left : leftRestores()) {
+        BegunRestore begun(left);
+        if (!isOfSame(left.text, text) || !begun.takeOver()) continue;
+        giveUpAtServer(client, left.text);
+        begun.end({});
+    }
 }
 
 }  // namespace zar

@@ -31,11 +31,11 @@
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_kind.h"
+#include "restore/writing/begun_restores.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
-#include "snapshot/noted_copy.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/volume_revert.h"
 #include "system/codes.h"
@@ -339,8 +339,7 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, const std::string& killed,
-                    const std::string& taken, bool* isLeft) {
+Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) return console.refuse("Which files? For example: zarc restore /srv/file -local=2");
     if (const std::string idle = idleForVersions(line); !idle.empty())
@@ -350,7 +349,8 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
     endKilledRestores(console);
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.options.value(u"LOCAL"), version); rc.failed()) return rc;
-    if (!killed.empty() && toUtf8(version.versionName()) != taken)
+    std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();
+    if (begun && !isOfVersion(begun->text(), version))
         return console.refuseMissing(
             formatNarrow("That version is gone: version %d is a later one now. "
                          "'zarc cancel restore' gives the restore up.",
@@ -377,8 +377,7 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
         revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)),
                                                 storageRevertOf(version));
     }
-    const std::string again = toGoOn(line, version, sources, destination);
-    const auto noted = std::make_shared<NotedCopy>(again, killed);
+    if (!begun) begun = std::make_shared<BegunRestore>(toGoOn(line, version, sources, destination));
     const std::shared_ptr<SessionObject> session = client.newSession();
     if (!session) return rc::noMemory;
     RunOutput output(console,
@@ -401,7 +400,7 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
             console.fail(rc, changedPath(typed));
         } else {
             request->extras.get<LocalSource>().revert = revert;
-            request->extras.get<std::shared_ptr<NotedCopy>>() = noted;
+            request->extras.get<std::shared_ptr<BegunRestore>>() = begun;
             requests.push_back(std::move(request));
         }
     }
@@ -423,16 +422,8 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
     const Rc result = ended.result();
     constexpr Rc told[] = {rc::volumeLocked, rc::notUsable, rc::copyProviderFailed};
     if (revert && std::ranges::find(told, result) != std::end(told)) console.noteFailure(result, {});
-    if (isLeft) *isLeft = noted->isLeft();
-    if (noted->isLeft())
-        console.say(notComplete(again));
-    else if (result.ok())
-        endCopiesOf(again);
+    endRestore(client, console, *begun, result);
     return result;
-}
-
-Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
-    return bringFromVersion(client, console, line);
 }
 
 Rc exposeLocal(Client&, Console& console, const CommandLine& line) {

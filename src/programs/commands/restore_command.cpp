@@ -54,10 +54,10 @@
 #include "restore/choosing/object_choice.h"
 #include "restore/choosing/restore_list.h"
 #include "restore/codes.h"
-#include "restore/receiving/stream_answer.h"
 #include "restore/receiving/streamed_restore.h"
 #include "restore/request_steps.h"
 #include "restore/restore_controller.h"
+#include "restore/writing/begun_restores.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -460,8 +460,8 @@ private:
     }
 
     // What comes back, and to where. Of a list only the folder that all of it lies in.
-    std::vector<HalfRestore::Source> placesOfAll() {
-        std::vector<HalfRestore::Source> all;
+    std::vector<SourceAndPlace> placesOfAll() {
+        std::vector<SourceAndPlace> all;
         const auto add = [&](std::u16string_view fileSpace, std::u16string top, bool isWhole) {
             const std::string path = typedPathOf(fileSpace, top, {});
             const std::size_t name = isWhole ? std::min(top.rfind(u'\\'), top.size()) : top.size();
@@ -499,16 +499,16 @@ private:
         const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
                               nqrServes(*session_, *requests_.front());
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
-        // The server goes on only with what it has read from this node's own backups.
-        const bool isKept = streamed && !command_.set && node_.empty() && line_.machine.empty();
-        for (const auto& request : requests_) request->noQryRestore = streamed || comesWhole;
-        const std::shared_ptr<restoreSpec> whole = streamed ? requests_.front() : nullptr;
-        HalfRestore half;
-        if (command_.bringsObjects && command_.func != RestoreFunc::image)
-            half.begin(typedForLater(line_, command_.typedSet), placesOfAll(),
-                       destination_.empty() ? "" : typedPathOf(destination_),
-                       isKept ? HalfRestore::By::server : HalfRestore::By::line);
-        if (whole) whole->extras.get<StreamedRequest>().typed = half.text();
+        std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();
+        if (!begun && command_.bringsObjects && command_.func != RestoreFunc::image)
+            begun = std::make_shared<BegunRestore>(
+                toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
+                       destination_.empty() ? "" : typedPathOf(destination_)));
+        if (begun) begun->begin();
+        for (const auto& request : requests_) {
+            request->noQryRestore = streamed || comesWhole;
+            if (begun) request->extras.get<std::shared_ptr<BegunRestore>>() = begun;
+        }
 
         const std::string folder = destination_.empty() ? "" : typedPathOf(placeFolder());
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
@@ -532,7 +532,7 @@ private:
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects)
             failure.note(disks.check(console_, replacingLine(line_, command_.typedSet)));
-        half.end(failure.result(), console_);
+        if (begun) endRestore(client_, console_, *begun, failure.result());
         failure.note(checkListed(console_, list_, [this](const std::u16string& path) {
             return isStored(*session_, *server_, pathAtNode(*table_, path, node_), question_);
         }));
@@ -575,13 +575,6 @@ private:
             console_.say("Does " + toUtf8(node_) +
                          " let this machine read it? There: zarc grant FOLDER -node=" +
                          forShell(toUtf8(session_->attr.names.node())));
-        if (isKept && result == rc::abortedByUser) {
-            if (const std::string text = interruptedRestoresText(*session_); !text.empty())
-                console_.say(text);
-        } else if (isKept && isCommFailure(result)) {
-            console_.say("'zarc restart restore' goes on with it.");
-        }
-        if (whole && result.ok()) endEarlierRestores(*session_, *whole);
         if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
         const bool isSome = result.ok() || output.restored() > made;

@@ -1,15 +1,17 @@
 #include "restore/choosing/restart_list.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/codes.h"
 #include "base/text/bytes.h"
+#include "base/text/dates.h"
 #include "base/text/utf16_bytes.h"
 #include "base/trace/trace.h"
 #include "filespace/codes.h"
 #include "object/file_names.h"
 #include "options/codes.h"
-#include "restore/receiving/stream_answer.h"
+#include "restore/writing/begun_restores.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
 
@@ -97,6 +99,18 @@ Rc rpQueryRestartList(SessionObject& session, std::u16string_view node, std::u16
     return entries.empty() ? Rc(abortReason::noMatch) : rc::success;
 }
 
+std::vector<restartEntry> askedFor(SessionObject& session, const std::string& text) {
+    const SessionLock lock(session);
+    std::vector<restartEntry> entries;
+    (void)rpQueryRestartList(session, session.attr.names.node(), session.attr.names.owner(), entries);
+    std::erase_if(entries,
+                  [&](const restartEntry& entry) { return !wasAskedFor(text, entry.restore.options); });
+    std::ranges::sort(entries, {}, [](const restartEntry& entry) {
+        return dateToTime(entry.restore.parameters.restStartTime);
+    });
+    return entries;
+}
+
 Rc restartSpec(const restartEntry& entry, KnownFileSpaces& server, QzcRestoreGlobalData& globalData,
                restoreSpec& spec) {
     spec.nodeName = entry.restore.node;
@@ -119,7 +133,6 @@ Rc restartSpec(const restartEntry& entry, KnownFileSpaces& server, QzcRestoreGlo
     if (spec.filesOnly) spec.dirsOnly = false;
     spec.noQryRestore = true;
     spec.restart = std::make_shared<const RestoreParameters>(entry.restore.parameters);
-    spec.extras.get<StreamedRequest>().asked = entry.restore.options;
     globalData.replaceMode = entry.replaceMode;
     globalData.tapePrompt = entry.restore.parameters.mountWait != 2;
     return {};

@@ -37,6 +37,9 @@ Rc createRestartEntry(RestartableRestore restore, restartEntry& entry);
 Rc rpQueryRestartList(SessionObject& session, std::u16string_view node, std::u16string_view owner,
                       std::vector<restartEntry>& entries);
 
+// Those of a restore that was begun here: see BegunRestore. The last one is the newest.
+std::vector<restartEntry> askedFor(SessionObject& session, const std::string& text);
+
 // The request that goes on with it; its replace mode becomes the run's. rc::unknownFileSpace for a source
 // whose file space the server does not know.
 Rc restartSpec(const restartEntry& entry, KnownFileSpaces& server, QzcRestoreGlobalData& globalData,

@@ -262,7 +262,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
         return false;
     }
     if (isBase) return true;
-    if (spec_.restart && standing == Standing::writtenSince) {
+    if (run_.goesOn && standing == Standing::writtenSince) {
         told = rpTellFailed(restObj_, object, rc::writtenSince);
         return false;
     }
@@ -298,7 +298,7 @@ bool StreamAnswer::isWantedFolder(Object& object, Rc& told) {
     if (stays && choice_.isHere(object.place)) return asksForRights(object);
     if (spec_.filesOnly) return false;
     const fileSpec_t folder = getDestFileSpec(object);
-    if (spec_.restart && spec_.fileRun->notes) {
+    if (run_.goesOn && spec_.fileRun->notes) {
         const RestoreNotes::Folder found = spec_.fileRun->notes->findFolder(fmGetFullName(folder));
         if (found == RestoreNotes::Folder::onOtherDisk) told = rc::onOtherDisk;
         if (found != RestoreNotes::Folder::same) return false;
@@ -402,7 +402,6 @@ Rc StreamAnswer::offer(const VerbView& verb) {
     const auto info = readVerb<verb::RestoreObjectInfo>(verb);
     if (!info) return rc::outOfSequence;
     request_.timeStamp = info->timeStamp;
-    if (const Rc rc = beginNotes(spec_, info->timeStamp); rc.failed()) return rc;
     QzcRestoreController* const controller = restObj_.shared.controller;
     if (!controller || testFlag(TEST_NQRONESRVSESS)) return {};
     return controller->signalMonitor({.spec = std::make_shared<restoreSpec>(spec_),

@@ -31,6 +31,7 @@ struct StreamedRun {
     std::atomic<int> sessions{0};
     std::atomic<std::uint64_t> parts{0};      // that stand
     std::atomic<bool> repeats{false};         // objects may come that were restored before
+    bool goesOn = false;                      // with an interrupted one
     std::atomic<bool> hasDirectories{false};  // all of them: the server sends them first
 
     // For a session that was lost: false for the last one. Two that are lost at once don't both
@@ -44,9 +45,7 @@ struct StreamedRun {
 };
 struct StreamedRequest {
     std::shared_ptr<StreamedRun> run;
-    dsDate timeStamp;                 // the server's name for the restore
-    std::vector<std::uint8_t> asked;  // what is noted of it, see noteAsked
-    std::string typed;
+    dsDate timeStamp;  // the server's name for the restore
 };
 
 class StreamAnswer final : public ExpectedObjects {

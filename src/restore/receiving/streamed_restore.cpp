@@ -12,9 +12,9 @@
 #include "restore/receiving/batches.h"
 #include "restore/receiving/stream_answer.h"
 #include "restore/restore_controller.h"
+#include "restore/writing/begun_restores.h"
 #include "restore/writing/earlier_runs.h"
 #include "session/codes.h"
-#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
@@ -29,13 +29,20 @@ namespace {
 constexpr int mostTries = 5;                   // to go on after a lost session, without any progress
 constexpr std::uint32_t asksFrom = 64 * 1024;  // bytes that are worth a question before they are sent
 
+BegunRestore& begunOf(restoreSpec& spec) {
+    std::shared_ptr<BegunRestore>& begun = spec.extras.get<std::shared_ptr<BegunRestore>>();
+    if (!begun)
+        begun = spec.restart ? std::make_shared<BegunRestore>(LeftRestore()) : std::make_shared<BegunRestore>();
+    return *begun;
+}
+
 StreamedRequest& streamedRequest(restoreSpec& spec) {
     StreamedRequest& request = spec.extras.get<StreamedRequest>();
     if (!request.run) {
         request.run = std::make_shared<StreamedRun>();
         if (spec.restart) request.timeStamp = spec.restart->restStartTime;
-        request.run->repeats = spec.restart != nullptr;
-        if (spec.restart && spec.fileRun) spec.fileRun->goOn();
+        request.run->repeats = request.run->goesOn = begunOf(spec).goesOn();
+        if (request.run->goesOn && spec.fileRun) spec.fileRun->goOn();
     }
     return request;
 }
@@ -73,11 +80,7 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
                                                   .minFileSize = asksFrom,
                                                   .byteLimit = restObj.options->txnByteLimit});
     }
-    const bool isNew = phase == restorePhase::begins && request.timeStamp.isZero();
-    if (isNew && request.asked != options) {
-        forgetAsked(request.asked);
-        noteAsked(request.asked = options, request.typed);
-    }
+    if (phase != restorePhase::ended) begunOf(spec).asksServer(options);
     const bool mayStay = forAll.replaceMode == Replace::no || spec.restoreIfNewer || request.run->repeats;
     return cuNoQryRestore(
         *restObj.sessP,
@@ -127,10 +130,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
     const bool isFirst = ++run.sessions == 1;
     if (isFirst) {
         if (const Rc rc = restObj.report(RestoreNews::processingStarts); rc.failed()) return rc;
-        dsDate begun;
-        if (spec.restart) begun = ServerClock(*restObj.sessP).toOurClock(spec.restart->restStartTime);
-        if (spec.restart || readsBackupSet(spec))
-            if (const Rc rc = beginNotes(spec, request.timeStamp, begun); rc.failed()) return rc;
+        if (const Rc rc = begunOf(spec).giveNotes(spec); rc.failed()) return rc;
     }
 
     const bool isLanFree = restObj.options->enableLanFree && restObj.sessP->attr.mode == SessionMode::lanFree;
@@ -187,8 +187,7 @@ Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result)
         if (rc.ok()) rc = Rc(answer->abortReasonCode);
         ZAR_TRACE(TR_RESTORE, "nqrNotifyEndOfNoQryRestore: rc = %d\n", rc);
         failure.note(rc);
-        forgetNotes(streamedRequest(spec).timeStamp);
-        forgetAsked(streamedRequest(spec).asked);
+        begunOf(spec).endsAtServer();
     }
     if (failure.result() != rc::abortedByUser && failure.result() != Rc(abortReason::noMatch))
         failure.note(restObj.report(RestoreNews::finished, failure.result()));

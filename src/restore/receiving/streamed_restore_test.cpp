@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <semaphore>
@@ -12,7 +13,7 @@
 #include "base/codes.h"
 #include "restore/codes.h"
 #include "restore/receiving/stream_answer.h"
-#include "restore/writing/earlier_runs.h"
+#include "restore/writing/begun_restores.h"
 #include "session/codes.h"
 #include "system/paths/operands.h"
 #include "verbs/network_attributes.h"
@@ -115,24 +116,53 @@ TEST(StreamedRestore, asksForVolumes) {
 TEST(StreamedRestore, isNotedBeforeItIsAskedFor) {
     Conversation line;
     std::vector<std::uint8_t> options;
-    bool isNoted = false;
+    std::string noted;
     line.peer.on<verb::NoQueryRestoreEnh>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
         verb::NoQueryRestoreEnh request;
         if (const Rc rc = verb.read(request); rc.failed()) return rc;
         options.assign(request.options.begin(), request.options.end());
-        isNoted = wasAsked(options);
+        noted = begunRestores().front();
         const Rc rc = send(client.connection, verb::EndNoQueryRestore());
         return rc.ok() ? client.connection.flushVerbs() : rc;
     });
     const auto hears = [](RestoreNews, const restNotifyInfo&, Rc) { return rc::success; };
-    EXPECT_EQ(restoreData(line, hears), Rc());
-    EXPECT_TRUE(isNoted && wasAsked(options));
+    auto begun = std::make_shared<BegunRestore>("line zarc restore data\n");
+    begun->begin();
+    const auto choose = [&](restoreSpec& spec) {
+        spec.fileRun = std::make_shared<RestoreRun>();
+        spec.extras.get<std::shared_ptr<BegunRestore>>() = begun;
+    };
+    EXPECT_EQ(restoreData(line, hears, choose), Rc());
+    EXPECT_TRUE(wasAskedFor(noted, options));
     std::vector<std::uint8_t> others = options;
     others.back() ^= 1;
-    EXPECT_FALSE(wasAsked(others));
-    forgetAsked(options);
-    EXPECT_FALSE(wasAsked(options) ||
-                 std::filesystem::exists(line.process.machine.machine().file("interrupted")));
+    EXPECT_FALSE(wasAskedFor(noted, others));
+
+    begun->end({});
+    EXPECT_TRUE(leftRestores().empty()) << "who has begun it lives";
+    begun.reset();
+    ASSERT_EQ(leftRestores().size(), 1u);
+    BegunRestore again(leftRestores().front()), late(leftRestores().front());
+    EXPECT_TRUE(again.takeOver());
+    EXPECT_FALSE(late.takeOver());
+    again.end({});
+    EXPECT_TRUE(begunRestores().empty() && !again.isLeft());
+    EXPECT_FALSE(std::filesystem::exists(line.process.machine.machine().file("interrupted")));
+}
+
+TEST(StreamedRestore, isKnownFromAnEarlierRelease) {
+    const TestMachine machine;
+    const std::vector<std::uint8_t> options{'a', 'b', 'c'};
+    constexpr std::string_view digest = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad",
+                               text = "line zarc restore data\nby server\n";
+    std::filesystem::create_directories(machine.machine().file("interrupted"));
+    std::ofstream(machine.machine().file("interrupted/asked-") + std::string(digest)) << text;
+    Debt killed;
+    EXPECT_EQ(killed.begin("copies", '\n' + std::string(text)), 0u);
+    killed = {};
+    ASSERT_EQ(leftRestores().size(), 1u);
+    EXPECT_TRUE(wasAskedFor(leftRestores().front().text, options));
+    EXPECT_TRUE(BegunRestore(leftRestores().front()).takeOver());
 }
 
 // What goes back to its place would else go wherever the server likes.

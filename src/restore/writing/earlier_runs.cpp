@@ -1,19 +1,12 @@
 #include "restore/writing/earlier_runs.h"
 
-#include <algorithm>
-#include <string_view>
-
-#include "base/text/dates.h"
-#include "base/text/format.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "platform/files/restore_notes.h"
-#include "reduction/digest.h"
 #include "restore/choosing/list_building.h"
 #include "restore/choosing/object_choice.h"
-#include "restore/codes.h"
 #include "restore/receiving/batches.h"
 #include "restore/restore_kind.h"
 #include "restore/writing/object_questions.h"
@@ -21,20 +14,6 @@
 
 namespace zar {
 namespace {
-
-std::string notesOf(const dsDate& restore) {
-    return restore.isZero() ? std::string() : std::to_string(dateToTime(restore));
-}
-
-constexpr std::string_view asked = "asked-";
-
-std::string nameOfAsked(ByteView options) {
-    Sha256Value value;
-    std::string name(asked);
-    if (options.empty() || digestOf(DigestType::sha256, options, value).failed()) return {};
-    for (const std::uint8_t byte : value) name += formatNarrow("%2.2x", byte);
-    return name;
-}
 
 bool hasItsDate(const restListEntry& entry, attrib_t& local) {
     return fioGetAttrib(getDestFileSpec(entry), local).ok() && !fioCmpWriteTime(entry.attrib, local) &&
@@ -47,46 +26,6 @@ bool looksLike(const restListEntry& entry) {
 }
 
 }  // namespace
-
-Rc beginNotes(restoreSpec& spec, const dsDate& name, const dsDate& begun) {
-    constexpr std::uint64_t second = 1'000'000'000;
-    if (!spec.fileRun || spec.fileRun->notes) return {};
-    if (!spec.restart) forgetNotes(name);  // of another server
-    const auto since = begun.isZero() ? 0 : static_cast<std::uint64_t>(dateToTime(begun)) * second;
-    const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
-    std::u16string what;
-    if (!spec.restart) what = fmGetFullName(spec.srcFileSpec) + u'\n' + fmGetFullName(place);
-    spec.fileRun->notes = std::make_shared<RestoreNotes>(notesOf(name), since, what);
-    return spec.fileRun->notes->isSameDisk(fmGetPathName(place)) ? rc::success : rc::onOtherDisk;
-}
-
-void forgetNotes(const dsDate& name) {
-    if (!name.isZero()) RestoreNotes::remove(notesOf(name));
-}
-
-void noteAsked(ByteView options, const std::string& typed) {
-    if (const std::string name = nameOfAsked(options); !name.empty()) RestoreNotes::keep(name, typed);
-}
-
-std::string typedFor(ByteView options) {
-    const std::string name = nameOfAsked(options);
-    return name.empty() ? name : RestoreNotes::textOf(name);
-}
-
-bool wasAsked(ByteView options) {
-    const std::string name = nameOfAsked(options);
-    return !name.empty() && RestoreNotes::has(name);
-}
-
-bool wasTypedFor(const std::string& typed) {
-    return std::ranges::any_of(RestoreNotes::names(), [&](const std::string& name) {
-        return name.starts_with(asked) && RestoreNotes::textOf(name) == typed;
-    });
-}
-
-void forgetAsked(ByteView options) {
-    if (const std::string name = nameOfAsked(options); !name.empty()) RestoreNotes::remove(name);
-}
 
 Standing standingOf(const restListEntry& entry) {
     RestoreNotes* const notes = entry.spec->fileRun ? entry.spec->fileRun->notes.get() : nullptr;
