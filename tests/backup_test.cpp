@@ -19,6 +19,7 @@
 #include "archive/archive_backup.h"
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/codes.h"
 #include "backup/transactions/commit_loop.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
@@ -438,7 +439,7 @@ TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
         BackupKinds kinds;
         kinds.kinds[RequestType::incremental] = &remover;
         const Present<BackupKinds> present(kinds);
-        EXPECT_EQ(backUp(u"C:\\data\\").failed, 1U);
+        EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U);  // nothing is missing
         EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/build/"}));
     }
     EXPECT_EQ(backUp(u"C:\\data\\").expired, 1U);
@@ -557,11 +558,42 @@ TEST_F(Backup, noticesFilesThatSwapNamesWhileItRuns) {
         return StorageServer::Intervention::none;
     });
     session = newSession();
-    ASSERT_EQ(backUp(u"C:\\data\\").sent, 3U);
-    const dsDate backedUp = dateGetCurrent();
-    while (dateGetCurrent() == backedUp) std::this_thread::yield();  // versions are dated by seconds
-    EXPECT_EQ(backUp(u"C:\\data\\").sent, 2U + 1U);
+    ASSERT_EQ(backUp(u"C:\\data\\").sent, 3U + 2U);  // its second look finds them
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 1U);
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
+}
+
+// A letter goes from "new" to "cur" when it was listed, and "cur" as well.
+TEST_F(Backup, findsWhatGetsAnotherNameWhileItRuns) {
+    struct Mail : Incremental {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            const bool hasLetter = std::ranges::any_of(spec.items, [](const TxnItem& item) {
+                return item.fileSpec.ll.view().starts_with(u"\\letter");
+            });
+            if (hasLetter && moves > 0) {
+                const fs::path next = folder / "cur" / ("letter" + std::to_string(moves--));
+                fs::rename(std::exchange(letter, next), next);
+            }
+            return tlFlushTxnSpec(ctx, spec);
+        }
+        fs::path folder, letter;
+        int moves = 1;
+    } mail;
+    mail.folder = machine().linuxPath("data");
+    mail.letter = mail.folder / "new/letter";
+    machine().write("data/cur/another", "another");
+    machine().write("data/new/letter", "a letter");
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &mail;
+    const Present<BackupKinds> present(kinds);
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+    EXPECT_EQ(atServer().count("/data/cur/letter1"), 1U);
+
+    mail.moves = 100;  // it never rests, and is named
+    fs::rename(std::exchange(mail.letter, mail.folder / "new/letter"), mail.folder / "new/letter");
+    told.clear();
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 1U);
+    EXPECT_EQ(told, std::vector<Rc>{rc::movesOn});
 }
 
 class BackupOfSecrets : public Backup {

@@ -261,6 +261,18 @@ void QzcBackupController::waitForAllRequests() {
     while (!allRequestsIn_ && !aborted_ && !threadStopRequested()) changedCond_.wait_for(lock, run_.tick);
 }
 
+void QzcBackupController::waitTillStored(const funcSpecInfo& request) {
+    if (isOnlyProducer() && allRequestsTaken()) status_->allIsPlanned();
+    Lock lock(mutex_);
+    while (!request.isStored() && !aborted_ && !threadStopRequested()) changedCond_.wait_for(lock, run_.tick);
+}
+
+void QzcBackupController::storedSome(const funcSpecInfo& request) {
+    if (!request.looksAgain || !request.isStored()) return;
+    const Lock lock(mutex_);
+    changedCond_.notify_all();
+}
+
 void QzcBackupController::dispatch() {
     if (!dispatcher_) return;
     if (aborted_) return dropRequests();

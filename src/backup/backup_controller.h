@@ -90,6 +90,9 @@ public:
     void lacksRoom() { lacksRoom_ = true; }
     // All that is new of the request is stored. True: it ends later, with what it gives up (GoneObjects).
     bool waitsForOthers(const funcSpecPtr& request);
+    // For its producer, until all that it has queued is; who stored some says so.
+    void waitTillStored(const funcSpecInfo& request);
+    void storedSome(const funcSpecInfo& request);
 
     // A session for questions alone, beside those that the options allow. Null when it can't be
     // had, or when there shall be only one. The server hears which session it asks for, if for one.

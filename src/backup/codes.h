@@ -29,6 +29,7 @@ inline constexpr Rc comesLater{4012};             // the data of a migrated file
 inline constexpr Rc savedKeyNeedsGenerate{4585};  // ENCRYPTKEY SAVE goes with PASSWORDACCESS GENERATE
 inline constexpr Rc snapshotLater{6584};
 inline constexpr Rc linkedAway{7321};             // a folder is a link to what is not backed up
+inline constexpr Rc movesOn{7343};                // a file got another name each time when its turn came
 inline constexpr Rc nameNotFound{7870};           // a file that its folder lists
 }  // namespace zar::rc
 // clang-format on

@@ -139,7 +139,8 @@ void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
     const bool last = funcSpec->transactionDone();
     ZAR_TRACE(TR_TXN, "tlPostProcessTxnSpec(): request %u, rc %d, the last one: %d", funcSpec->request.specId,
               rc, last);
-    if (last && !waitsForOthers(ctx, funcSpec)) completeRequest(ctx, *funcSpec);
+    if (!last) return ctx.controller.storedSome(*funcSpec);
+    if (!waitsForOthers(ctx, funcSpec)) completeRequest(ctx, *funcSpec);
 }
 
 void GroupAssign(txnConCtx& ctx, txnSpec& spec) {

@@ -319,6 +319,12 @@ Rc CommitLoop::sendIt(Round& round, TxnItem& item, DataAhead ahead) {
 // Reports an object that failed. The object is done with that.
 Rc CommitLoop::giveUp(TxnItem& item) {
     traceMsg(TR_TXN, 20254);
+    if (item.status == rc::notFound && funcSpec_.looksAgain && !objectType::isDirectory(item.attrib.type)) {
+        funcSpec_.missed.add(item.fileSpec, item.attrib);
+        item.state.finish();
+        --open_;
+        return {};
+    }
     const bool isKnown = objectType::isDirectory(item.attrib.type) &&
                          UnreadableFolders::areToldOf(funcSpec_.request, item.fileSpec, item.status);
     const Rc answer = isKnown ? Rc() : tell(BackupNews::failed, item);

@@ -9,12 +9,39 @@
 #include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "backup/backup_spec.h"
 #include "backup/transactions/gone_objects.h"
 #include "base/codes.h"
 
 namespace zar {
+
+// Files that had another name, or none, when their turn came. Any thread.
+class MissedFiles {
+public:
+    struct File {
+        fileSpec_t spec;
+        attrib_t attrib;
+    };
+    void add(const fileSpec_t& spec, const attrib_t& attrib) {
+        const std::lock_guard lock(mutex_);
+        files_.push_back({spec, attrib});
+        files_.back().spec.folder = nullptr;
+    }
+    bool empty() const {
+        const std::lock_guard lock(mutex_);
+        return files_.empty();
+    }
+    std::vector<File> take() {
+        const std::lock_guard lock(mutex_);
+        return std::exchange(files_, {});
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::vector<File> files_;
+};
 
 class funcSpecInfo {
 public:
@@ -28,6 +55,8 @@ public:
     const baSpec& request;
     std::size_t stepsBegun = 0;  // so many of the run's steps let it begin, and are to end it
     GoneObjects gone;            // the producer adds to it, and who takes up the request then takes from it
+    std::atomic<bool> looksAgain{false};  // the producer will, for what is missed
+    MissedFiles missed;
 
     // --- Result; any thread ---
 
@@ -54,6 +83,8 @@ public:
     void addTransaction() { ++open_; }
     // True for the last one, once.
     bool transactionDone() { return --open_ == 0; }
+    // For the producer: whether its share alone is left.
+    bool isStored() const { return open_ == 1; }
 
 private:
     std::atomic<std::int32_t> rc_{0};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -50,6 +51,10 @@ Rc GoneObjects::add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow p
     else
         coming_.resize(before);
     return rc;
+}
+
+std::size_t GoneObjects::keyOf(const fileSpec_t& object) {
+    return std::hash<std::u16string>()(object.hl.str().append(object.ll)) ^ object.fsID;
 }
 
 void GoneObjects::append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place) {
@@ -129,8 +134,9 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         item.fileSpec.ll = textOf(name, text_);
         item.attrib = std::move(record.attrib);
         item.mountWait = 2;
-        if (isKept(item.fileSpec) || (head.place == PlaceNow::nothing &&
-                                      places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
+        if (isKept(item.fileSpec) || back_.contains(keyOf(item.fileSpec)) ||
+            (head.place == PlaceNow::nothing &&
+             places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
             kept_ = item.fileSpec;
             back.push_back(std::move(item.fileSpec));
         } else {

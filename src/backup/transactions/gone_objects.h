@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <deque>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "backup/walk/places_now.h"
@@ -21,12 +22,15 @@ public:
     // A few wait in memory, the others in a file without a name in the machine's folder.
     Rc add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool empty() const { return count_ == 0; }
+    // The walk has found it there later.
+    void comesBack(const fileSpec_t& object) { back_.insert(keyOf(object)); }
     // The next ones, at most so many, in the same order. What is back may have been stored by another request of
     // the run: it stays.
     Rc take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back);
     void drop() { *this = {}; }
 
 private:
+    static std::size_t keyOf(const fileSpec_t& object);
     void append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool isKept(const fileSpec_t& folder) const;
     Rc write();
@@ -42,6 +46,7 @@ private:
     std::size_t at_ = 0;               // in it
     std::u16string text_;
     PlacesNow places_;
+    std::unordered_set<std::size_t> back_;
     fileSpec_t kept_;  // the last one that stayed
 };
 

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "backup/archive_request.h"
+#include "backup/backup_controller.h"
 #include "backup/codes.h"
 #include "backup/object_news.h"
 #include "backup/sending/send_decisions.h"
@@ -164,12 +165,25 @@ Rc txnList::QueueTransaction(txnSpecPtr spec) {
     return rc;
 }
 
-// While it waits for room in the queue, a consumer that shares the session may work.
+Rc txnList::tlStoreAll(QzcBackupController& controller) {
+    if (current_) {
+        tlMakeListUnique();
+        if (const Rc rc = tlQueueCurrent(); rc.failed()) return rc;
+    }
+    if (funcSpec_->isStored()) return {};
+    return whileOthersWork([&] { return controller.waitTillStored(*funcSpec_), Rc(); });
+}
+
 Rc txnList::send(txnSpecPtr spec) {
+    return whileOthersWork([&] { return queue_->insert(std::move(spec)); });
+}
+
+// A consumer that shares the session may do so.
+Rc txnList::whileOthersWork(const std::function<Rc()>& wait) {
     const auto start = Clock::now();
     {
         const pkMutexPause whileWaiting(session_->mutex());
-        if (const Rc rc = queue_->insert(std::move(spec)); rc.failed()) return rc;
+        if (const Rc rc = wait(); rc.failed()) return rc;
     }
     if (Clock::now() - start < longWait) return {};
     const SessionLock lock(*session_, std::try_to_lock);

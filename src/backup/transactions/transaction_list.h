@@ -33,6 +33,7 @@
 namespace zar {
 
 struct GroupRequest;
+class QzcBackupController;
 
 class txnList {
 public:
@@ -63,6 +64,8 @@ public:
     Rc tlEnd(bool bigTxn = false);
     void tlDiscardList(Rc why = {});  // with a reason its objects count as failed
     Rc tlQueueCurrent();
+    // Queues what is there, and waits until all of the request is stored, or can't be.
+    Rc tlStoreAll(QzcBackupController& controller);
 
     std::size_t count() const { return current_ ? current_->items.size() : 0; }
 
@@ -151,6 +154,7 @@ private:
     Rc failAbove(Rc why, AddCode code, const attrib_t& attrib, const fileSpec_t& fileSpec);
     Rc QueueTransaction(txnSpecPtr spec);
     Rc send(txnSpecPtr spec);
+    Rc whileOthersWork(const std::function<Rc()>& wait);
     struct DirectoryAbove;
     Rc askFor(const GroupRequest* group, std::span<DirectoryAbove> directories);
     Rc queueMissingDirectory(const baSpec& spec, DirectoryAbove& above);

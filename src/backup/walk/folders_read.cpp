@@ -4,19 +4,20 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/time.h"
+
 namespace zar {
 namespace {
 
 struct Head {
     std::uint64_t mark = 0;
     std::uint16_t shared = 0, own = 0;  // characters
+    bool hasNews = false;
 };
 
-std::uint64_t markOf(const Folder& folder) {
-    constexpr std::uint64_t second = 1'000'000'000;
-    const auto& changed = folder.facts().stx_mtime;
-    return static_cast<std::uint64_t>(changed.tv_sec) * second + changed.tv_nsec +
-           folder.facts().stx_ino * 31;
+std::uint64_t changeOf(const Folder& folder) {
+    const auto& changed = folder.facts().stx_ctime;
+    return fromUnixSeconds(changed.tv_sec) + changed.tv_nsec / 100;
 }
 
 std::uint64_t keyOf(std::u16string_view path) {
@@ -34,9 +35,16 @@ std::uint64_t identityOf(const Folder& folder) {
 
 }  // namespace
 
-void FoldersRead::add(std::u16string_view path, const Folder& folder) {
+// Dates of files may lag behind.
+std::uint64_t FoldersRead::now() {
+    return theClock().wall() - stepsPerSecond / 50;
+}
+
+// What has changed since the last look may have done so after it was read.
+void FoldersRead::add(std::u16string_view path, const Folder& folder, bool hasNews) {
     known_.insert_or_assign(keyOf(path), identityOf(folder));
-    append(path, markOf(folder));
+    const std::uint64_t changed = changeOf(folder);
+    append(path, changed < looked_ ? changed : 0, hasNews);
 }
 
 void FoldersRead::addUnread(std::u16string_view path) {
@@ -52,11 +60,11 @@ bool FoldersRead::isStill(std::u16string_view path, const Folder& folder) const 
     return known != known_.end() && known->second == identityOf(folder);
 }
 
-void FoldersRead::append(std::u16string_view path, std::uint64_t mark) {
+void FoldersRead::append(std::u16string_view path, std::uint64_t mark, bool hasNews) {
     const auto end = std::ranges::mismatch(last_, path).in2;
     const auto shared = static_cast<std::size_t>(end - path.begin());
     const Head head{mark, static_cast<std::uint16_t>(shared),
-                    static_cast<std::uint16_t>(path.size() - shared)};
+                    static_cast<std::uint16_t>(path.size() - shared), hasNews};
     const std::size_t at = bytes_.size(), size = head.own * sizeof(char16_t);
     bytes_.resize(at + sizeof head + size);
     std::memcpy(&bytes_[at], &head, sizeof head);
@@ -65,7 +73,7 @@ void FoldersRead::append(std::u16string_view path, std::uint64_t mark) {
 }
 
 std::vector<std::u16string> FoldersRead::takeChanged(
-    const std::function<FolderPtr(const std::u16string& path)>& open) {
+    Which which, const std::function<FolderPtr(const std::u16string& path)>& open) {
     std::vector<std::u16string> changed;
     const std::vector<std::uint8_t> before = std::exchange(bytes_, {});
     last_.clear();
@@ -77,10 +85,11 @@ std::vector<std::u16string> FoldersRead::takeChanged(
         path.resize(head.shared + head.own);
         if (head.own != 0) std::memcpy(&path[head.shared], &before[at], head.own * sizeof(char16_t));
         at += head.own * sizeof(char16_t);
-        const FolderPtr now = open(path);
-        if (!now) continue;  // what was in it is elsewhere, or gone
-        if (markOf(*now) == head.mark)
-            append(path, head.mark);
+        const bool isAsked = head.hasNews || which == Which::all;
+        const FolderPtr now = isAsked ? open(path) : nullptr;
+        if (isAsked && !now) continue;  // what was in it is elsewhere, or gone
+        if (!isAsked || changeOf(*now) == head.mark)
+            append(path, head.mark, head.hasNews);
         else
             changed.push_back(path);
     }

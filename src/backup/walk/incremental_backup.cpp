@@ -103,6 +103,7 @@ private:
     Rc walkObjects() override;
     Rc finish() override;
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
+    Rc compareWithServer(const fileSpec_t& directory, Listing& listing);
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     void notRead(const fileSpec_t& directory) override;
@@ -152,9 +153,11 @@ private:
     Rc visitChanged(fileSpec_t object, bool withAllBelow);
     Rc expireDirectory(const fileSpec_t& directory);
 
-    // --- What moves while folders are read ---
-    Rc walkMoved();
+    // --- What moves while the backup runs ---
+    bool mayLookAgain() const;
+    Rc lookAgain();
     FolderPtr openAgain(const std::u16string& path) const;
+    FolderPtr openFolder(const std::u16string& path) const;
     Rc readAgain(const std::u16string& path);
 
     // --- What is gone from the client ---
@@ -178,7 +181,8 @@ private:
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
     FoldersRead read_;
-    const std::uint64_t begun_ = theClock().wall() - stepsPerSecond / 50;  // dates of files may lag behind
+    std::uint32_t looks_ = 0;          // so many times they were read again
+    std::uint64_t lastLook_ = 0;       // what has changed before, it has seen
     std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
@@ -210,7 +214,7 @@ Rc IncrementalWalk::prepare() {
 }
 
 Rc IncrementalWalk::finish() {
-    if (const Rc rc = settleDoubts(); rc.failed()) return rc;
+    if (const Rc rc = mayLookAgain() ? lookAgain() : settleDoubts(); rc.failed()) return rc;
     if (keptShorter_ != 0) nlPrintf(24501, keptShorter_);
     constexpr std::uint64_t much = 100 << 20;
     if (sentWhole_ >= much) nlPrintf(24642, sentWhole_ >> 20);
@@ -230,10 +234,8 @@ void IncrementalWalk::notRead(const fileSpec_t& directory) {
 
 Rc IncrementalWalk::walkObjects() {
     const InstrInterval timed(InstrCategory::processDirs);
-    if (changes_.empty()) {
-        const Rc rc = OperandWalk::walkObjects();
-        return rc.ok() ? walkMoved() : rc;
-    }
+    ctx_.list.tlGetFuncSpecInfo()->looksAgain = mayLookAgain();
+    if (changes_.empty()) return OperandWalk::walkObjects();
     isAlone_ = true;
     std::u16string walked;  // all below it was compared
     for (const ChangedObject& change : changes_) {
@@ -265,6 +267,10 @@ Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
     }
     if (rc == rc::notMounted) return passMissingDisk(object);
     if (rc.failed() && !isAbsent) return fail(object, rc);
+    if (looks_ > 0 && (rc == rc::notFound || rc == rc::pathNotFound)) {  // it has moved on just now
+        ctx_.list.tlGetFuncSpecInfo()->missed.add(object, entry.attrib);
+        return {};
+    }
     // Objects of the other sort are for the next backup.
     if (spec_.noFiles || spec_.noDirs) noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);
     // The server may know something else by this name.
@@ -290,35 +296,60 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
     return gone(objectIn(directory, known->name()), *known);
 }
 
-// --- What moves while folders are read ---
+// --- What moves while the backup runs ---
 
-// What has moved out of a folder that was still to be read, into one that had been, is in neither. So before
-// anything counts as gone, those in which names came are read again.
-Rc IncrementalWalk::walkMoved() {
-    constexpr int mostRounds = 4;  // a busy mailbox never rests
-    const bool wasAlone = std::exchange(isAlone_, true);
-    Rc rc;
-    for (int round = 0; rc.ok() && round < mostRounds; ++round) {
-        if (ctx_.list.tlGetFuncSpecInfo()->gone.empty()) break;
+// The journal tells of it, groups are as they were found, and the inventory on disk has an order.
+bool IncrementalWalk::mayLookAgain() const {
+    return spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() && !group_ &&
+           !inventory_.isOnDisk();
+}
+
+// Mail goes from "new" to "cur", a folder into one that was read already, and what a database has written
+// anew refers to files that came since. So when all that was found is stored, and before anything counts as
+// gone, folders whose names have changed are read again.
+Rc IncrementalWalk::lookAgain() {
+    constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
+    funcSpecInfo& request = *ctx_.list.tlGetFuncSpecInfo();
+    isAlone_ = true;
+    while (true) {
+        if (const Rc rc = settleDoubts(); rc.failed()) return rc;
+        if (const Rc rc = ctx_.list.tlStoreAll(ctx_.controller); rc.failed()) return rc;
+        if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
+        const bool misses = !request.missed.empty();
+        if (looks_ == mostLooks || (looks_ > 1 && !misses)) break;
+        lastLook_ = read_.beginLook();
+        const auto which =
+            misses || !request.gone.empty() ? FoldersRead::Which::all : FoldersRead::Which::withNews;
         const std::vector<std::u16string> changed =
-            read_.takeChanged([this](const std::u16string& path) { return openAgain(path); });
+            read_.takeChanged(which, [this](const std::u16string& path) { return openAgain(path); });
         if (changed.empty()) break;
+        ++looks_;
+        (void)request.missed.take();  // it is found now, or was deleted
         for (const std::u16string& path : changed)
-            if (rc.ok()) rc = readAgain(path);
+            if (const Rc rc = readAgain(path); rc.failed()) return rc;
     }
-    isAlone_ = wasAlone;
-    return rc;
+    request.looksAgain = false;
+    isAlone_ = false;
+    for (const MissedFiles::File& file : request.missed.take()) {
+        ctx_.controller.unread.add(file.attrib);
+        const Rc why = looks_ == mostLooks ? rc::movesOn : rc::notFound;
+        if (const Rc rc = fail(file.spec, why, &file.attrib); rc.failed()) return rc;
+    }
+    return {};
 }
 
 // Who exchanges folders meanwhile gets nothing of one below the record of the other: by each path this run
 // knows one folder, and what has its name by now is for the next backup.
 FolderPtr IncrementalWalk::openAgain(const std::u16string& path) const {
+    FolderPtr folder = openFolder(path);
+    return folder && read_.isStill(path, *folder) ? folder : nullptr;
+}
+
+FolderPtr IncrementalWalk::openFolder(const std::u16string& path) const {
     DWORD error = 0;
     fileSpec_t directory = objectAt(path, {});
     fmResolveVolume(directory);
-    FolderPtr folder =
-        Folder::open(w32AddLongPathPrefix(fmGetPathName(directory)), Folder::Links::trusted, error);
-    return folder && read_.isStill(path, *folder) ? folder : nullptr;
+    return Folder::open(w32AddLongPathPrefix(fmGetPathName(directory)), Folder::Links::trusted, error);
 }
 
 Rc IncrementalWalk::readAgain(const std::u16string& path) {
@@ -328,14 +359,14 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
     directory.folder = openAgain(path);
     if (!directory.folder) return {};
     if (fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).failed()) return {};
-    read_.add(path, *directory.folder);
+    read_.add(path, *directory.folder, true);
     for (const std::unique_ptr<DirEntry>& entry : directories) {
         const bool isDirectory = entry->isDirectory();
-        if (entry->changeTime < begun_ || (isDirectory && read_.has(path + entry->name.str()))) continue;
+        if (entry->changeTime < lastLook_ || (isDirectory && read_.has(path + entry->name.str()))) continue;
         if (const Rc rc = visitChanged(objectIn(directory, entry->name), isDirectory); rc.failed()) return rc;
     }
     for (const FileEntry::Ptr& file : files.entries)
-        if (file->changeTime >= begun_)
+        if (file->changeTime >= lastLook_)
             if (const Rc rc = visitChanged(objectIn(directory, file->name()), false); rc.failed()) return rc;
     return {};
 }
@@ -343,9 +374,16 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
 // --- The objects of one directory ---
 
 Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
-    if (directory.folder && spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() &&
-        !inventory_.isOnDisk())
-        read_.add(directory.hl, *directory.folder);
+    const std::uint64_t before = queued();
+    const Rc rc = compareWithServer(directory, listing);
+    if (rc.failed() || !mayLookAgain()) return rc;
+    // Of what a snapshot shows none is held open, though much of it may be live.
+    const FolderPtr folder = directory.folder ? directory.folder : openFolder(directory.hl.str());
+    if (folder) read_.add(directory.hl, *folder, queued() != before);
+    return rc;
+}
+
+Rc IncrementalWalk::compareWithServer(const fileSpec_t& directory, Listing& listing) {
     if (inventory_.isOnDisk() || !takesAllNames()) lookAround(directory);
     if (inventory_.isOnDisk()) return OperandWalk::compare(directory, listing);
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
@@ -452,6 +490,11 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         return {};
     }
     if (migrated_.leavesOut(object, entry.attrib)) return {};
+    if (looks_ > 0 && server.attrib) {
+        ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
+        // Later looks are for new names alone: else a file that always changes would get a version by each.
+        if (looks_ > 1 && !entry.isDirectory()) return {};
+    }
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     if (isWithoutDisk(object, entry)) return {};
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);

@@ -588,6 +588,7 @@ Rc OperandWalk::queueHeld(const fileSpec_t& object, const attrib_t& attrib) {
         traceMsg(TR_INCR, 21809, object.fs, object.hl, object.ll);
         return {};
     }
+    ++queued_;
     if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, object); rc.failed()) return rc;
     if (code == AddCode::backupDirectory) noteKnownDirectory(object);
     return code == AddCode::backupFile ? expireLostLogs(object, attrib) : Rc();

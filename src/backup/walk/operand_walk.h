@@ -105,6 +105,7 @@ protected:
     // Queues an object as what it is.
     Rc baQueueObject(fileSpec_t object, DirEntry& entry);
     Rc queueHeld(const fileSpec_t& object, const attrib_t& attrib);
+    std::uint64_t queued() const { return queued_; }  // so many were
 
     // The server's newest version of a file or directory, if it has one.
     Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
@@ -155,6 +156,7 @@ private:
     const std::u16string pattern_;  // of the operand, empty for every name
     const NameLimits nameLimits_;
     bool foundMatch_ = false;
+    std::uint64_t queued_ = 0;
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
     FolderPtr folderOfLast_;
