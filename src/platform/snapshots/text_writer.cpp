@@ -49,6 +49,7 @@ for file in $FILES; do
 done
 )";
 constexpr std::uintmax_t slowDisk = 10 << 20;  // bytes a second
+constexpr std::chrono::seconds longestDump = 3h;
 
 // A program that holds a component still until its input ends.
 class HeldByProgram : public Writer::Hold {
@@ -472,13 +473,15 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     const auto left =
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
     const auto size = static_cast<std::int64_t>(sizeOfFiles(component, Size::taken) / slowDisk);
+    // An empty file stands for a dump, whose size nobody knows before, and which holds nobody up.
+    const bool isDump = !held && !isOfOwners() && S_ISREG(facts.st_mode) && facts.st_size == 0;
     std::string output;
     if (const DWORD error = run("copy", component.text.get("component"),
                                 {.line = line,
                                  .variables = std::move(variables),
                                  .user = userOf(component),
                                  .directory = where,
-                                 .longest = std::max(left, 1s) + std::chrono::seconds(size),
+                                 .longest = isDump ? longestDump : std::max(left, 1s) + std::chrono::seconds(size),
                                  .container = inside},
                                 output))
         return inside.empty() ? error : ERROR_NOT_SUPPORTED;

@@ -107,6 +107,19 @@ TEST(TextWriter, waitsNoLongerForFilesThatOnlySeemLarge) {
               ERROR_SEM_TIMEOUT);
 }
 
+TEST(TextWriter, waitsForADumpWhoseFileIsEmpty) {
+    const TestMachine box;
+    box.write("all.sql", "");
+    std::filesystem::create_directory(box.linuxPath("to"));
+    TextWriter writer("writer Shop\ncomponent all\nfiles " + box.linuxPath("all.sql") +
+                      "\ncopy sleep 2; echo dump >\"$TO\"\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    std::vector<Copied> copies;
+    EXPECT_EQ(writer.copy(found[0], box.linuxPath("to"), std::chrono::steady_clock::now(), copies), 0u);
+    EXPECT_EQ(box.read("to/0"), "dump\n");
+}
+
 TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const TestMachine box;
