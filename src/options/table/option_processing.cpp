@@ -81,7 +81,12 @@ void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& 
     if (!options.storage.empty())
         statements.push_back(u"EXCLUDE.ARCHIVE \"" + mxQuotePath(followLinks(options.storage)) +
                              u"\\...\\*\"");
-    // The subfile cache; in a folder that people have named other files may lie, too.
+    // What is known of the versions on this machine: a restore must not bring an older state of that. In
+    // folders that people have named other files may lie, too.
+    if (!options.vssAltStagingDir.empty())
+        for (const char16_t* own : {u"fssnapshots", u"vss_staging", u"xml.state"})
+            exclude(u"EXCLUDE.DIR", optJoinPath(options.vssAltStagingDir, own));
+    // The subfile cache.
     if (options.subfileCachePath.empty())
         exclude(u"EXCLUDE.DIR", optJoinPath(options.configDir, u"cache"));
     else

@@ -10,8 +10,6 @@
 #include "platform/errors.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
-#include "settings/client_options.h"
-#include "settings/current_options.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -97,8 +95,6 @@ Rc psGetSystemExcludeList(Statements& statements) {
             add(statements, exclusion.directory ? u"EXCLUDE.DIR" : u"EXCLUDE", exclusion.name);
     if (const Rc rc = addFilesNotToBackup(statements); rc.failed()) return rc;
     addRemovableStorage(statements);
-    const std::u16string staging = optGetCurrentOptions()->vssAltStagingDir;
-    if (!staging.empty()) add(statements, u"EXCLUDE.DIR", staging);
     if (exclusions && !testFlag(TEST_ENABLEFORMEREVENTENUM)) addEventLogs(statements, *exclusions);
     for (const char16_t* workFile : {u"\\zarrecon.bin", u"\\zarthreshmig.bin"})
         for (const char16_t* keyword : {u"EXCLUDE", u"EXCLUDE.ARCHIVE"}) add(statements, keyword, workFile);
