@@ -400,12 +400,17 @@ std::string Client::store() const {
     return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
-// "/mnt/disk EXCLUDE *.tmp", or with a remark behind it.
+// "/mnt/disk EXCLUDE *.tmp", or with a remark behind it; not "/media/disk #1/backups" where that disk is.
 static bool hasMoreThanFolder(const std::string& value) {
-    std::istringstream words(value.substr(std::min(value.find(' '), value.size())));
-    for (std::string word; words >> word;) {
+    constexpr std::string_view blanks = " \t";
+    std::size_t end = value.find_first_of(blanks);
+    while (end < value.size()) {
+        const std::size_t start = end + 1;
+        end = std::min(value.find_first_of(blanks, start), value.size());
+        const std::string word = value.substr(start, end - start);
         const OptionRow* const option = optGetOptionName(toUtf16(word));
-        if (word.starts_with('#') || (option && toUtf8(option->name) == word)) return true;
+        if (word.starts_with('#') || (option && toUtf8(option->name) == word))
+            return !psFileExists(windowsPathOf(value.substr(0, value.find('/', start))));
     }
     return false;
 }
@@ -417,7 +422,7 @@ Rc Client::checkStore(const std::u16string& storage) {
         return console_.refuse(
             rc::invalidParameter,
             "STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
-    if (hasMoreThanFolder(folder) && !psFileExists(storage))
+    if (hasMoreThanFolder(folder))
         return console_.refuse(rc::invalidParameter,
                                "STORAGE takes all of its line as the folder, and there is no '" + folder +
                                    "'. A remark or another option has a line of its own.");

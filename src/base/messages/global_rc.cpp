@@ -24,6 +24,9 @@ static_assert(std::size(mildMessages) == 82);
 // Nothing is missing: without the subfile cache files go whole.
 constexpr MessageNumber subfileCacheMessages[] = {1272, 1684, 9167, 13024, 13025, 13027};
 
+// Nor is anything where an option is obsolete, or asks for more than there is and gets that.
+constexpr MessageNumber optionMessages[] = {1832, 1998, 5245, 5246};
+
 constexpr MessageNumber internalError = 9999;
 constexpr MessageNumber auditLogFailed = 2046;
 
@@ -31,7 +34,7 @@ std::int32_t codeOf(MessageNumber message) {
     const auto isIn = [message](const auto& list) {
         return std::ranges::find(list, message) != std::end(list);
     };
-    if (isIn(mildMessages) || isIn(subfileCacheMessages)) return 4;
+    if (isIn(mildMessages) || isIn(subfileCacheMessages) || isIn(optionMessages)) return 4;
     if (message == internalError) return 12;
     if (message == auditLogFailed) {
         if (!testFlag(TEST_AUDITLOGRC)) return 12;

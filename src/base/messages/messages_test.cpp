@@ -38,6 +38,7 @@ TEST_F(MessagesTest, issuingRaisesTheReturnCodeAndLogsBySeverity) {
         {1051, 8, true},    // W
         {1413, 4, true},    // W, but a mild one
         {1502, 0, false},   // I
+        {5245, 4, true},    // W, but nothing is missing
         {11143, 0, false},  // a plain text
     };
     for (const auto& c : cases) {
