@@ -114,7 +114,12 @@ Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection&
         Rc rc = archived
                     ? cuArchQry(session,
                                 {.spec = spec, .node = question.node, .description = question.description})
-                    : cuBackQryEnh(session, {.spec = spec, .node = question.node, .objState = state});
+                    : cuBackQryEnh(session,
+                                   {.spec = spec,
+                                    .objType = question.mostGone != 0 ? ObjType::file : ObjType::filesAndDirs,
+                                    .node = question.node,
+                                    .objState = state,
+                                    .mostGone = question.mostGone});
         if (rc.failed()) return rc;
         BackupAnswers answers(session);
         BackupObject object;
@@ -273,7 +278,9 @@ std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const
     // The active version of the last file may still come.
     const auto isEnough = [&] { return deleted > enough; };
     const Selection all({.named = folder});
-    const Rc rc = forEachMeant(session, folder, all, question, ObjState::any, take, isEnough);
+    StoredQuestion gone = question;
+    gone.mostGone = static_cast<std::uint32_t>(enough + 1);
+    const Rc rc = forEachMeant(session, folder, all, gone, ObjState::any, take, isEnough);
     return rc.ok() ? std::min(deleted, enough) : 0;
 }
 

@@ -31,6 +31,7 @@ struct StoredQuestion {
     dsDate pitDate = {};                   // by the server's clock
     std::u16string description = {};       // of archives
     bool allVersions = false;              // all are meant: a folder when one of them is
+    std::uint32_t mostGone = 0;            // see BackupQuery
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 

@@ -528,6 +528,27 @@ TEST_F(StorageServerTest, aMomentInThePastShowsWhatWasActiveThen) {
     }
 }
 
+TEST_F(StorageServerTest, tellsOfFilesThatAreGone) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    for (const char16_t* name : {u"a", u"a", u"b", u"c", u"c", u"d", u"e"})
+        EXPECT_EQ(client->store(fs, u"\\", name, "1"), 0);
+    for (const char16_t* name : {u"a", u"c", u"d"}) EXPECT_EQ(client->expire(fs, u"\\", name), 0);
+    EXPECT_EQ(client->store(fs, u"\\", u"c", "2"), 0);
+
+    verb::BackQryEnhanced3 question;
+    question.fsID = fs;
+    question.objType = ObjType::filesAndDirs;
+    question.hl = std::u16string_view(u"\\");
+    question.ll.setWire(anyName);
+    question.owner.setWire(anyName);
+    question.objState = ObjState::any;
+    question.mostGone = 10;
+    EXPECT_EQ(client->find(question).size(), 2u);  // a and d
+    question.mostGone = 1;
+    EXPECT_EQ(client->find(question).size(), 1u);
+}
+
 TEST_F(StorageServerTest, changesWithoutData) {
     const auto client = this->client();
     const std::uint32_t fs = client->addFileSpace(u"fs");

@@ -80,6 +80,7 @@ Rc cuBackQryEnh(SessionObject& session, const BackupQuery& query) {
     verb.groupType = query.objType == ObjType::groupMember ? groupType::peer : groupType::none;
     if (query.openGroups) verb.avoidGroupInfo = verb::withOpenGroups;
     verb.tocSetToken = query.tocSetToken;
+    verb.mostGone = query.mostGone;
     if (query.defunct) verb.defunct = verb::defunctObject;
     return reportSend(sendQuery(session, verb, unicodeOf(query.spec)), "cuBackQryEnh", verb.code);
 }

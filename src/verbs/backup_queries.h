@@ -33,6 +33,7 @@ struct BackupQuery {
     // Only cuBackQryEnh
     std::uint64_t versionId = 0;
     std::uint32_t tocSetToken = 0;
+    std::uint32_t mostGone = 0;  // only files that are gone, so many; old servers tell all
     bool defunct = false;     // those whose version of pitDate the server has removed; others may come, too
     bool openGroups = false;  // also what belongs to groups that somebody still builds
 };

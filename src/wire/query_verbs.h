@@ -43,12 +43,15 @@ struct BackQryEnhanced3 : Verb<0x3F00, 80>, ObjectQuestion {
     std::uint8_t groupType = 0, defunct = 0, ordering = 0;
     std::uint32_t tocSetToken = 0;
     std::uint8_t version = 0, avoidGroupInfo = 0;
+    // Not 0: only the last versions of files that are gone, and of no more than these. Older servers tell
+    // all.
+    std::uint32_t mostGone = 0;
 
     void fields(auto&& field) {
         ObjectQuestion::fields(field);
         ZAR_EACH(field, objState, pitRestDate);
         field("versIdHi", "versIdLo", versId);
-        ZAR_EACH(field, groupType, defunct, ordering, tocSetToken, version, avoidGroupInfo);
+        ZAR_EACH(field, groupType, defunct, ordering, tocSetToken, version, avoidGroupInfo, mostGone);
     }
 };
 

@@ -1,6 +1,7 @@
 #include "storage/catalogue/object_query.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace zar {
 namespace {
@@ -187,6 +188,13 @@ bool ObjectQuery::nextDirectory() {
     return false;
 }
 
+// Versions that ended before this number came are not meant.
+std::uint64_t ObjectQuery::leastEnd() const {
+    if (filter_.firstLater != 0) return filter_.firstLater;
+    const bool onlyActive = filter_.at == 0 && filter_.state == ObjState::active;
+    return onlyActive ? std::numeric_limits<std::int64_t>::max() : 0;
+}
+
 SqlRows ObjectQuery::versionsBehind() {
     const ByteView name = shortName(name_);
     if (filter_.id != 0) return sql_.query("SELECT * FROM objects WHERE id = ? AND id > ?", filter_.id, id_);
@@ -206,23 +214,33 @@ SqlRows ObjectQuery::versionsBehind() {
             "SELECT * FROM removedObjects WHERE directory = ?1 AND (shortName, id) > (?2, ?3) "
             "ORDER BY shortName, id",
             directory_, name, id_);
+    if (filter_.mostGone != 0)
+        return sql_.query(
+            "SELECT * FROM objects o WHERE directory = ? AND (shortName, id) > (?, ?) AND ended IS NOT NULL "
+            "AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.directory = o.directory AND "
+            "v.shortName = o.shortName AND (v.id > o.id OR v.ended IS NULL) AND v.wholeName = o.name) "
+            "ORDER BY shortName, id",
+            directory_, name, id_);
     if (ll_.isExact())
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND shortName = ? AND id > ? ORDER BY id", directory_,
             name, id_);
+    // There may be few among many files and older versions, whose attributes need no unpacking.
+    const std::uint64_t stillThere = leastEnd();
     if (const auto end = behind(ll_.prefix()))
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND shortName < ? "
-            "ORDER BY shortName, id",
-            directory_, name, id_, ByteView(*end));
-    if (filter_.type == ObjType::directory)  // few among many files, whose attributes need no unpacking
+            "AND (ended IS NULL OR endNumber >= ?) ORDER BY shortName, id",
+            directory_, name, id_, ByteView(*end), stillThere);
+    if (filter_.type == ObjType::directory)
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND type = ? "
-            "ORDER BY shortName, id",
-            directory_, name, id_, filter_.type);
+            "AND (ended IS NULL OR endNumber >= ?) ORDER BY shortName, id",
+            directory_, name, id_, filter_.type, stillThere);
     return sql_.query(
-        "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) ORDER BY shortName, id",
-        directory_, name, id_);
+        "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) "
+        "AND (ended IS NULL OR endNumber >= ?) ORDER BY shortName, id",
+        directory_, name, id_, stillThere);
 }
 
 bool ObjectQuery::matches(const StoredVersion& version) {

@@ -32,6 +32,7 @@ struct ObjectFilter {
     std::uint64_t firstLater = 0;  // what was active before the version of this number came; 0: as `at` says
     std::uint64_t id = 0;          // this version only
     std::uint64_t leader = 0;      // members of this group only; names are patterns still
+    std::uint32_t mostGone = 0;    // only the last versions of files that are gone, of so many; 0: all
     bool completeGroups = false;   // no members of groups that are still built
     bool withGroups = false;       // tells of each version to which groups it belongs
     ByteView description;          // archives with exactly this one, in all file spaces if need be
@@ -74,6 +75,7 @@ private:
     bool nextMatch(StoredVersion& version);
     void takeFormer(StoredVersion& version);
     bool nextDirectory();
+    std::uint64_t leastEnd() const;
     SqlRows versionsBehind();
     bool matches(const StoredVersion& version);
 

@@ -115,14 +115,14 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
         return session.endQuestion(abortReason::ofSearch(rc));
     }
 
-    bool found = false;
+    std::size_t found = 0;
     {
         if constexpr (requires(Answer answer) { answer.groupInfo; }) filter.withGroups = true;
         ObjectQuery query(*catalogue, filter);
         StoredVersion version;
         std::vector<GroupMember> members;
         std::vector<std::uint8_t> info, baseInfo;
-        while (query.next(version)) {
+        while ((filter.mostGone == 0 || found < filter.mostGone) && query.next(version)) {
             moment.reset();
             if (!rights.sees(version.name)) continue;
             Answer answer;
@@ -136,13 +136,13 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
                         return session.endQuestion(abortReason::of(based));
             }
             if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
-            found = true;
+            ++found;
         }
         rc = query.result();
     }
     moment.reset();
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
-    return session.endQuestion(found ? 0 : abortReason::noMatch);
+    return session.endQuestion(found != 0 ? 0 : abortReason::noMatch);
 }
 
 ObjectFilter filterOf(const auto& question) {
@@ -201,6 +201,7 @@ Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question)
 Rc backQueryEnhanced(ClientSession& session, const verb::BackQryEnhanced3& question) {
     if (question.defunct == verb::defunctObject) return answerDefunct(session, question);
     ObjectFilter filter = filterOf(question);
+    filter.mostGone = question.mostGone;
     filter.completeGroups = filter.id == 0 && question.avoidGroupInfo != verb::withOpenGroups;
     return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filter);
 }
