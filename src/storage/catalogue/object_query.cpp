@@ -188,7 +188,7 @@ bool ObjectQuery::nextDirectory() {
     return false;
 }
 
-// Versions that ended before this number came are not meant.
+// Versions that ended before this number came are not meant. Of old ones only a date says when (0).
 std::uint64_t ObjectQuery::leastEnd() const {
     if (filter_.firstLater != 0) return filter_.firstLater;
     const bool onlyActive = filter_.at == 0 && filter_.state == ObjState::active;
@@ -230,16 +230,16 @@ SqlRows ObjectQuery::versionsBehind() {
     if (const auto end = behind(ll_.prefix()))
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND shortName < ? "
-            "AND (ended IS NULL OR endNumber >= ?) ORDER BY shortName, id",
+            "AND (ended IS NULL OR endNumber = 0 OR endNumber >= ?) ORDER BY shortName, id",
             directory_, name, id_, ByteView(*end), stillThere);
     if (filter_.type == ObjType::directory)
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND type = ? "
-            "AND (ended IS NULL OR endNumber >= ?) ORDER BY shortName, id",
+            "AND (ended IS NULL OR endNumber = 0 OR endNumber >= ?) ORDER BY shortName, id",
             directory_, name, id_, filter_.type, stillThere);
     return sql_.query(
         "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) "
-        "AND (ended IS NULL OR endNumber >= ?) ORDER BY shortName, id",
+        "AND (ended IS NULL OR endNumber = 0 OR endNumber >= ?) ORDER BY shortName, id",
         directory_, name, id_, stillThere);
 }
 
