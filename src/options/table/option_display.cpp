@@ -361,6 +361,9 @@ std::u16string optTypedValue(const clientOptions& options, OptionId id) {
             return typedMethod(options.lanFreeCommMethod);
         case language:
             return options.languageCode.empty() ? u"ENU" : options.languageCode;
+        case memoryEfficientBackup:
+            if (options.diskCacheMethod) return u"diskcachemethod";
+            break;
         case errorLogRetention:
             return typedDays(options.errorLogRetention);
         case schedLogRetention:

@@ -83,6 +83,8 @@ TEST_F(OptionDisplay, typesValuesAsTheyAreRead) {
         {u"POSTSNAPSHOTCMD 'echo \"a b\"'", OptionId::postSnapshotCmd, u"'echo \"a b\"'"},
         {u"SNAPSHOTFSIDLEWAIT 2,500ms", OptionId::snapshotFsIdleWait, u"2s,500ms"},
         {u"SNAPSHOTFSIDLEWAIT 3s", OptionId::snapshotFsIdleWait, u"3s"},
+        {u"MEMORYEFFICIENTBACKUP diskcachemethod", OptionId::memoryEfficientBackup, u"diskcachemethod"},
+        {u"MEMORYEFFICIENTBACKUP yes", OptionId::memoryEfficientBackup, u"Yes"},
         {u"REPLSERVERNAME r", OptionId::replServerName, u"r"},
         {u"REPLTCPPORT 22110", OptionId::replTcpPort, u"22110"},
         {u"DOMNODE one", OptionId::domNode, u"one"},

@@ -12,6 +12,7 @@
 #include "base/trace/trace.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "vserver/repository/record_text.h"
 #include "wire/names.h"
@@ -355,7 +356,8 @@ private:
         if (name.find_first_of(u"\\/:") != std::u16string::npos || name.starts_with(u'.'))
             return badArguments;
         const std::u16string path = context_.root() + u'\\' + name;
-        say_(u"\nDumping KRV Client Virtual Server databases to file '" + path + u"'...\n");
+        say_(u"\nDumping KRV Client Virtual Server databases to file '" + toUtf16(typedPathOf(path)) +
+             u"'...\n");
         FileHandle file;
         if (psFileOpen(file, path, GENERIC_WRITE, FILE_SHARE_READ, OPEN_ALWAYS).failed() ||
             psFileSeekEx(file, 0, SeekFrom::end).failed())
