@@ -48,7 +48,7 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
                                          .fsInfo = bytesOf(run)});
     };
     if (request.extras.find<KnownObjects>()) (void)tell(fsUpdate::incrementalImage);
-    if (request.extras.find<FileListRequest>() && !run.empty() && request.srvCorrTable)
+    if (request.extras.find<FileListRequest>() && request.srvCorrTable)
         for (const ServerCorrEntryPtr& entry : request.srvCorrTable->ctGetItems())  // files of any of them
             (void)cuFSUpdEnhanced(
                 session, {.fsID = entry->fsID, .actions = fsUpdate::runEnds, .fsInfo = bytesOf(run)});
