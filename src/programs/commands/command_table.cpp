@@ -649,6 +649,7 @@ std::span<const Command> allCommands() {
 // something that was named, is more than a warning; one without a message is an error.
 int carryOut(Client& client, Console& console, const CommandLine& line) {
     const bool isHere = line.agent.empty();
+    if (GlobalRC* const told = globalRC()) told->clearRC();  // a warning before it makes no failure smaller
     const Rc rc = isHere ? line.command->run(client, console, line) : carryOutThere(console, line);
     if (isHere) client.tellAtEnd();
     const int status = concludeWith(console, rc);
@@ -663,7 +664,7 @@ int concludeWith(Console& console, Rc rc) {
     const GlobalRC* global = globalRC();
     const int highest = global ? global->getMax() : 0;
     if (rc.ok()) return highest;
-    return highest == 0 ? 12 : std::max(highest, 8);
+    return std::max(highest, global && global->get() > 0 ? 8 : 12);
 }
 
 }  // namespace zar
