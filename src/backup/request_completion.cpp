@@ -42,22 +42,26 @@ Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
 Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const baSpec& request = funcSpec.request;
     const std::string run = nameOfRun(request);
-    const auto tell = [&](std::uint64_t action) {
-        return cuFSUpdEnhanced(session, {.fsID = request.fileSpec.fsID,
-                                         .actions = action | (run.empty() ? 0 : fsUpdate::runEnds),
+    const auto* const listed = request.extras.find<FileListRequest>();
+    const bool hasRun = listed || !run.empty();
+    const auto tellOf = [&](std::uint32_t fileSpace, std::uint64_t action) {
+        return cuFSUpdEnhanced(session, {.fsID = fileSpace,
+                                         .actions = action | (hasRun ? fsUpdate::runEnds : 0),
                                          .fsInfo = bytesOf(run)});
     };
+    const auto tell = [&](std::uint64_t action) { return tellOf(request.fileSpec.fsID, action); };
     if (request.extras.find<KnownObjects>()) (void)tell(fsUpdate::incrementalImage);
-    if (request.extras.find<FileListRequest>() && request.srvCorrTable)
-        for (const ServerCorrEntryPtr& entry : request.srvCorrTable->ctGetItems())  // files of any of them
-            (void)cuFSUpdEnhanced(
-                session, {.fsID = entry->fsID, .actions = fsUpdate::runEnds, .fsInfo = bytesOf(run)});
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
+        if (!sessTestFuncMap(session, ServerFunction::version7_1)) return {};
         const BackupKind* const kind = kindOf(request.opType);
         const bool archives = kind && kind->archives();
         // For a fail-over the dates of the transactions alone count, which are noted here, too.
-        if (sessTestFuncMap(session, ServerFunction::version7_1) && !session.options()->failOverMode)
-            (void)tell(archives ? fsUpdate::archiveStored : fsUpdate::backupStored);
+        const std::uint64_t action = session.options()->failOverMode ? 0
+                                     : archives                      ? fsUpdate::archiveStored
+                                                                     : fsUpdate::backupStored;
+        if (!listed && (action != 0 || hasRun)) (void)tell(action);
+        if (listed)
+            for (const std::uint32_t fileSpace : *listed->fileSpaces) (void)tellOf(fileSpace, action);
         return {};
     }
     if (!funcSpec.workDone) return {};
@@ -67,7 +71,7 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
             (void)cuFSUpdEnhanced(session, {.fsID = request.fileSpec.fsID,
                                             .actions = fsUpdate::entity,
                                             .entityType = session.attr.firstPlatform});
-    } else if (!run.empty()) {
+    } else if (hasRun) {
         (void)tell(0);
     }
     return updateFileSpaceType(session, request);

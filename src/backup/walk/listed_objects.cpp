@@ -83,6 +83,7 @@ Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
             if (rc.ok()) rc = objects.next();
             continue;
         }
+        request.fileSpaces->insert(part.fileSpec.fsID);
         baMapFileToSnapshot(request, part.fileSpec);
         rc = kind.walk(ctx, part);
     }

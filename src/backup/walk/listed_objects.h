@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,9 @@ struct FileListRequest {
         std::u16string path;
     };
     std::vector<Snapshot> snapshots;
+
+    // Where its objects lie, as the walk has found them: all copies of the request share them.
+    std::shared_ptr<std::set<std::uint32_t>> fileSpaces = std::make_shared<std::set<std::uint32_t>>();
 };
 
 // The objects that a list names and that are there. Entries that name none are reported.
