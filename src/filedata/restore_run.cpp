@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/attribute_record.h"
+#include "filedata/blocks/hard_links.h"
 #include "filedata/blocks/security_access.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
@@ -124,14 +125,16 @@ void RestoreRun::makeMoreNames() {
 
 // A file that stands there may be somebody's own by now.
 DWORD RestoreRun::addName(const std::u16string& name, const std::u16string& other) {
-    FolderPtr folder;
-    if (folders.find(directoryOf(other), {.makes = true}, folder).failed()) return ERROR_PATH_NOT_FOUND;
-    const std::u16string there = folder->nameOf(std::u16string_view(other).substr(other.rfind(u'\\') + 1));
+    FolderPtr folder, otherFolder;
+    std::u16string here, there;
+    if (findName(folders, name, {}, folder, here).failed() ||
+        findName(folders, other, {.makes = true}, otherFolder, there).failed())
+        return ERROR_PATH_NOT_FOUND;
     DirectoryEntry mine, theirs;
-    if (const DWORD error = readEntry(w32AddLongPathPrefix(name), mine)) return error;
+    if (const DWORD error = readEntry(here, mine)) return error;
     if (readEntry(there, theirs) == 0)
         return mine.fileIndex == theirs.fileIndex && mine.volume == theirs.volume ? 0 : ERROR_ALREADY_EXISTS;
-    return CreateHardLinkW(there.c_str(), w32AddLongPathPrefix(name).c_str(), nullptr) ? 0 : GetLastError();
+    return CreateHardLinkW(there.c_str(), here.c_str(), nullptr) ? 0 : GetLastError();
 }
 
 void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {

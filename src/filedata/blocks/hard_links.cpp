@@ -29,14 +29,25 @@ std::size_t commonEnd(std::u16string_view a, std::u16string_view b) {
     return component == a.npos ? 0 : a.size() - component;
 }
 
-DWORD replaceByLink(const std::u16string& name, const std::u16string& other) {
+bool isSameFile(const DirectoryEntry& one, const DirectoryEntry& other) {
+    return one.fileIndex == other.fileIndex && one.volume == other.volume;
+}
+
+// Both names by way of their folders. Who may exchange names in the other one has the file that was `seen`
+// joined, or none.
+DWORD replaceByLink(const std::u16string& name, const std::u16string& other, const DirectoryEntry& seen,
+                    const std::u16string& path) {
     const std::u16string beside = freeNameBeside(name);
-    if (!CreateHardLinkW(w32AddLongPathPrefix(beside).c_str(), w32AddLongPathPrefix(other).c_str(), nullptr))
-        return GetLastError();
-    DWORD error = 0;
-    if (uc_MoveFileEx(beside, name, MOVEFILE_REPLACE_EXISTING, error)) return ERROR_SUCCESS;
+    if (!CreateHardLinkW(beside.c_str(), other.c_str(), nullptr)) return GetLastError();
+    DirectoryEntry linked;
+    DWORD error = readEntry(beside, linked);
+    if (!error && !isSameFile(linked, seen)) error = ERROR_FILE_INVALID;
+    if (!error && uc_MoveFileEx(beside, name, MOVEFILE_REPLACE_EXISTING, error)) return ERROR_SUCCESS;
     // Somebody has the name open: it changes when the engine starts next.
-    if (error == ERROR_SHARING_VIOLATION && (error = moveAtRestart(beside, name)) == 0) return ERROR_SUCCESS;
+    const std::u16string besidePath =
+        path.substr(0, path.rfind(u'\\')) + beside.substr(beside.rfind(u'\\'));
+    if (error == ERROR_SHARING_VIOLATION && (error = moveAtRestart(besidePath, path)) == 0)
+        return ERROR_SUCCESS;
     DWORD ignored = 0;
     uc_DeleteFile(beside, ignored);
     return error;
@@ -72,6 +83,14 @@ std::vector<std::u16string> followedNames(std::u16string_view own, std::u16strin
     return names;
 }
 
+Rc findName(RestoreFolders& folders, std::u16string_view path, const RestoreFolders::Way& way,
+            FolderPtr& above, std::u16string& name) {
+    const std::size_t end = path.rfind(u'\\');
+    const Rc rc = folders.find(path.substr(0, end), way, above);
+    if (rc.ok()) name = above->nameOf(path.substr(end + 1));
+    return rc;
+}
+
 void linkToOtherName(const DataHandle& object) {
     if (!object.run || object.attrib.dep.hardLinksHash == 0) return;
     LocalName now;
@@ -84,15 +103,22 @@ void linkToOtherName(const DataHandle& object) {
     }
     if (!other) return;
 
+    FolderPtr folder, otherFolder;
+    std::u16string name, otherName;
     DirectoryEntry mine, theirs;
-    if (readEntry(w32AddLongPathPrefix(now.path), mine) || readEntry(w32AddLongPathPrefix(*other), theirs))
+    RestoreFolders& folders = object.run->folders;
+    if (findName(folders, now.path, {}, folder, name).failed() ||
+        findName(folders, *other, {}, otherFolder, otherName).failed() || readEntry(name, mine) ||
+        readEntry(otherName, theirs))
         return;
-    const bool joined = mine.fileIndex == theirs.fileIndex && mine.volume == theirs.volume;
-    const bool equal = mine.size == theirs.size && mine.lastWriteTime == theirs.lastWriteTime;
+    const bool joined = isSameFile(mine, theirs);
+    const bool equal = mine.size == theirs.size && mine.lastWriteTime == theirs.lastWriteTime &&
+                       mine.posix.owner == theirs.posix.owner;
     ZAR_TRACE(TR_FILELINK, "%s and %s: joined already %d, equal %d\n", now.path, *other, joined, equal);
     if (joined || !equal) return;
-    if (object.run->notes) object.run->notes->comes(*other);  // a link changes it, also one that nobody keeps
-    if (const DWORD error = replaceByLink(now.path, *other))
+    // A link changes it, also one that nobody keeps.
+    if (object.run->notes) object.run->notes->comes(otherName);
+    if (const DWORD error = replaceByLink(name, otherName, theirs, now.path))
         static_cast<void>(nlMsgTextLogW(1707, now.path, *other, error, psGetErrorText(error)));
 }
 
