@@ -2,9 +2,11 @@
 
 #include "object/file_names.h"
 #include "platform/files/folder.h"
+#include "platform/machine.h"
 #include "platform/names/others_around.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
+#include "platform/volumes/mounts.h"
 #include "restore/choosing/selection.h"
 #include "restore/restore_kind.h"
 #include "restore/restore_object.h"
@@ -23,7 +25,7 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
                KnownSource& source) {
     fileSpec_t stored = spec.srcFileSpec;
     stored.hl = folderAbove(spec, path);
-    stored.ll = path.substr(stored.hl.size());
+    stored.ll = path.empty() ? u"\\" : path.substr(stored.hl.size());
     const BackupQuery question = questionOf(restObj, spec, stored, ObjType::directory);
     std::vector<BackupObject> versions;
     const auto take = [&](const BackupObject& version) {
@@ -43,6 +45,12 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
     return !versions.empty();
 }
 
+// It is the place of a disk that is away: that has a folder of its own there.
+bool lacksDisk(const Folder& folder) {
+    Machine* const machine = current<Machine>();
+    return machine && machine->mounts().isMissing(folder.spelled());
+}
+
 const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
                         bool mayBeFile) {
     const auto [known, isNew] =
@@ -56,6 +64,7 @@ const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std:
     if (folder && (path.empty() || !othersMayHaveMade(folder->number()))) {
         const OthersAround around = othersAround(folder->number());
         source = {around.areKeptOut, {around.owners.begin(), around.owners.end()}};
+        if (lacksDisk(*folder) && !addFormer(restObj, spec, path, source)) source.isClosed = true;
         return source;
     }
     const bool isKnown = !path.empty() && addFormer(restObj, spec, path, source);
