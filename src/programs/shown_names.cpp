@@ -142,17 +142,29 @@ static std::string namedOptionsFile(const std::vector<std::string>& arguments) {
     return named ? named : "";
 }
 
+// Whoever can exchange the folder exchanges them, too.
+static std::string exposedOptionsText(const std::string& folder) {
+    const std::string exposed = exposedPlaceText(folder);
+    if (exposed.empty()) return {};
+    return "Somebody could exchange root's options in " + folder + ", and have zarc run commands by them: " +
+           exposed + ". Give that folder to root alone, or name another one.";
+}
+
 std::string strangersHomeText(const std::string& home, const std::vector<std::string>& arguments) {
-    if (const std::string file = namedOptionsFile(arguments); !file.empty())
+    if (const std::string file = namedOptionsFile(arguments); !file.empty()) {
         if (const std::string other = otherOwning(file); !other.empty())
             return "The options in " + file + " are not yours: " + other +
                    " could have zarc run commands by them. A copy that you have made counts.";
+        std::error_code failed;
+        const std::string folder = std::filesystem::absolute(file, failed).parent_path();
+        if (const std::string why = exposedOptionsText(folder); !why.empty()) return why;
+    }
     if (const std::string why = linkedHomeText(home); RunningAsAdministrator() && !why.empty()) return why;
     std::string owner = otherOwning(home);
     // In a folder like /tmp each may be somebody else's.
     for (const char* const believed : {"/zar.opt", "/machine"})
         if (owner.empty()) owner = otherOwning(home + believed);
-    if (owner.empty()) return {};
+    if (owner.empty()) return exposedOptionsText(home);
     if (!RunningAsAdministrator())
         return "The options in " + home + " are not yours: " + owner +
                " could have zarc run commands by them. Let ZAR_HOME name a folder that you have made.";
