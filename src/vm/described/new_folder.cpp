@@ -4,6 +4,7 @@
 
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/files/private_files.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
@@ -11,6 +12,8 @@
 #include "platform/files/directory_reader.h"
 #include "platform/files/exchange.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "system/paths/file_removal.h"
 #include "vm/described/folder_machines.h"
@@ -67,8 +70,11 @@ private:
         const std::u16string name(entry.name), one = from + u'\\' + name;
         std::u16string other = to + u'\\' + name;
         if (psFileExists(other)) {
-            if (isFolder(entry.attributes) && isFolder(GetFileAttributesW(other.c_str())))
-                return run(one, other, below + name + u'\\');
+            if (isFolder(entry.attributes) && isFolder(GetFileAttributesW(other.c_str()))) {
+                const DWORD error = letInLike(other, one);
+                return error ? TransWin32RC(error, u"NewFolder::settle()")
+                             : run(one, other, below + name + u'\\');
+            }
             for (int i = 2; psFileExists(other); ++i) other = formatText(u"%s\\%d-%s", to, i, name);
         }
         kept_.push_back(below + other.substr(to.size() + 1));
@@ -119,6 +125,8 @@ NewFolder::~NewFolder() {
 }
 
 void NewFolder::settleLeft(const std::u16string& parent) {
+    // There somebody can have given such a name to any folder.
+    if (!exposedPlaceText(typedPathOf(parent)).empty()) return;
     std::set<std::u16string> names;
     DirectoryReader reader;
     if (reader.open(parent)) return;
@@ -174,10 +182,9 @@ Rc NewFolder::make() {
     // Whoever only settles what was left has it for a moment.
     if (const Rc rc = takeTurn(psLockFile::Wait::tenSeconds); rc.failed()) return rc;
     if (const Rc rc = settle(); rc.failed()) return rc;
-    const Rc rc = psFileCreateDir(beside_);
+    const Rc rc = psCreatePrivateDir(beside_);
     isMade_ = rc.ok();
-    const DWORD error = isMade_ && psFileExists(place_) ? letInLike(beside_, place_) : 0;
-    return error ? TransWin32RC(error, u"NewFolder::make()") : rc;
+    return rc;
 }
 
 Rc NewFolder::complete(const FilesBelow& replaced, FilesBelow& kept) {
@@ -189,7 +196,8 @@ Rc NewFolder::complete(const FilesBelow& replaced, FilesBelow& kept) {
     std::string list;
     for (const std::u16string& name : replaced) list += toUtf8(name) + '\0';
     if (const Rc rc = replaceFile(beside_ + u'\\' + std::u16string(listName), list); rc.failed()) return rc;
-    const DWORD error = exchangeNames(beside_, place_);
+    DWORD error = letInLike(beside_, place_);
+    if (!error) error = exchangeNames(beside_, place_);
     if (error == ERROR_NOT_SUPPORTED) {
         if (const Rc rc = psFileRename(place_, old_); rc.failed()) return rc;
         if (const Rc rc = psFileRename(beside_, place_); rc.failed()) {

@@ -1,5 +1,5 @@
-// The folder that a restored machine gets. Until it is complete it lies beside its place, and goes with this
-// object.
+// The folder that a restored machine gets. Until it is complete it lies beside its place, is its owner's
+// alone, and goes with this object.
 //
 // It may take the place of one that is there: of that only the machine's own files go. A list of them lies in
 // the new folder, so that whoever comes after a kill can end what was begun.

@@ -6,11 +6,13 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/log_file.h"
+#include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/vhdx/hyperv_disk.h"
+#include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -152,6 +154,10 @@ Rc Run::bringBack() {
     if (const Rc rc = chooseFolder(); rc.failed()) return rc;
     if (!options_->vmName.empty() && options_->vmName != backup_.vmName)
         becomeAnother(machine_, configuration_, name_);
+    if (const std::string exposed = exposedPlaceText(typedPathOf(parent_)); !exposed.empty()) {
+        nlPrintf(27780, typedPathOf(parent_), exposed);
+        return rc::notRestorable;
+    }
     NewFolder::settleLeft(parent_);
     NewFolder folder(parent_, folderName_);
     // A machine that is there keeps its disks.
@@ -272,7 +278,8 @@ Rc Run::restoreConfiguration(std::u16string_view folder) const {
     for (const ConfigurationFile& file : configuration_) {
         const std::u16string path = fileBelow(folder, file.name);
         if (path.empty()) return rc::accessDenied;
-        if (const Rc rc = replaceFile(path, file.bytes); rc.failed()) return rc;
+        if (const Rc rc = replaceFile(path, file.bytes, FileReplacement::Readers::owner); rc.failed())
+            return rc;
     }
     return {};
 }
@@ -301,6 +308,7 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
         NewDisk file;
         if (const Rc rc = file.create(path, disk.settings, isThick); rc.failed()) return rc;
+        psMakePrivate(path);
         const auto progress = [this](std::uint64_t bytes, double time) {
             restored_ += bytes;
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
