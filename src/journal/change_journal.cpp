@@ -255,7 +255,7 @@ void ChangeJournal::loseAll() {
     for (auto& [moment, running] : running_) running.disturbed = true;
 }
 
-ChangeJournal::Mark ChangeJournal::begins(const Folder& folder) {
+ChangeJournal::Mark ChangeJournal::begins(const Folder& folder, std::int64_t time) {
     const std::lock_guard lock(mutex_);
     Mark mark;
     // Watched first: what happens from here on is seen.
@@ -271,6 +271,12 @@ ChangeJournal::Mark ChangeJournal::begins(const Folder& folder) {
     std::erase_if(last_, [&](const auto& one) { return disturbs(one.first); });
     Running& running = running_[mark.moment];
     running.folder = folder;
+    running.lastBackup = latestOf(folder.owner);
+    // This one learns it by the time itself. Once it has ended, that would tell the others nothing.
+    if (time != 0 && running.lastBackup != 0 && time != running.lastBackup)
+        std::erase_if(last_, [&](const auto& one) {
+            return isSamePlace(one.first.owner, folder.owner) && one.first != folder;
+        });
     running.writable = std::async(std::launch::async, writableFiles).share();
     for (auto& [moment, other] : running_)
         if (disturbs(other.folder)) running.disturbed = other.disturbed = true;
@@ -349,11 +355,18 @@ void ChangeJournal::lost(const JnlOwner& owner, const std::u16string& path) {
     keepState();
 }
 
-std::int64_t ChangeJournal::lastBackup(const JnlOwner& owner) {
-    const std::lock_guard lock(mutex_);
+std::int64_t ChangeJournal::latestOf(const JnlOwner& owner) const {
     std::int64_t latest = 0;
     for (const auto& [folder, last] : last_)
         if (isSamePlace(folder.owner, owner)) latest = std::max(latest, last.time);
+    return latest;
+}
+
+std::int64_t ChangeJournal::lastBackup(const Folder& folder) {
+    const std::lock_guard lock(mutex_);
+    std::int64_t latest = latestOf(folder.owner);
+    for (const auto& [moment, running] : running_)
+        if (running.folder == folder) latest = running.lastBackup;
     return latest;
 }
 

@@ -49,8 +49,10 @@ public:
         WatchedFolder watched;
     };
 
-    // From here on changes belong to the next backup.
-    Mark begins(const Folder& folder);
+    // From here on changes belong to the next backup. `time`: of the last use that the server knows of the file
+    // space. When the last backup here has left another one, somebody else has been there, and no folder's
+    // next backup can rely on the one before; 0 when that is not known.
+    Mark begins(const Folder& folder, std::int64_t time);
     // journalValid, or why it can't tell: never backed up, changes were lost, can't be watched.
     JnlEventCode state(const Folder& folder);
     // False when changes may be missing.
@@ -59,8 +61,9 @@ public:
     void ended(const Folder& folder, const Mark& mark, std::set<std::u16string> left, std::int64_t time);
     // The server has lost an object, by the server's name alone: the next backup looks at it again.
     void lost(const JnlOwner& owner, const std::u16string& path);
-    // The latest of those times, of any folder in this file space of the server.
-    std::int64_t lastBackup(const JnlOwner& owner);
+    // The latest of those times, of any folder in this file space of the server, when the folder's backup began:
+    // others of the same run may have ended since.
+    std::int64_t lastBackup(const Folder& folder);
     // For each mark, whatever became of its backup: until then the changes after it are kept.
     void release(const Mark& mark);
     void forget(const Folder& folder);
@@ -76,6 +79,7 @@ private:
     };
     struct Running {
         Folder folder;
+        std::int64_t lastBackup = 0;
         bool disturbed =
             false;  // it ends in vain: somebody else has changed the server's copy, or changes were lost
         // Looked for while the backup gets ready.
@@ -97,6 +101,7 @@ private:
     void keepAll();
     void dropOld();
     const Last* find(const Folder& folder, WatchedFolder& now) const;
+    std::int64_t latestOf(const JnlOwner& owner) const;
 
     ChangeWatch& watch_;
     std::mutex mutex_;

@@ -37,7 +37,7 @@ protected:
     }
     static void backUp(ChangeJournal& journal, const ChangeJournal::Folder& folder,
                        std::set<std::u16string> left = {}) {
-        const ChangeJournal::Mark mark = journal.begins(folder);
+        const ChangeJournal::Mark mark = journal.begins(folder, 0);
         journal.ended(folder, mark, std::move(left), 1);
         journal.release(mark);
     }
@@ -65,7 +65,7 @@ TEST_F(ChangeJournalTest, tellsWhatHasChangedSinceTheLastBackupBegan) {
     EXPECT_EQ(journal.state(docs()), JnlEventCode::journalInvalidActive);
     EXPECT_EQ(changes(journal, docs()), Names{"?"});
     write("old/b");
-    const ChangeJournal::Mark mark = journal.begins(docs());
+    const ChangeJournal::Mark mark = journal.begins(docs(), 0);
     write("d");
     journal.ended(docs(), mark, {}, 1);
     journal.release(mark);
@@ -85,17 +85,39 @@ TEST_F(ChangeJournalTest, keepsWhatNoBackupHasDealtWith) {
     backUp(journal, docs(), {docs().path + u"\\quiet\\c"});
     EXPECT_EQ(changes(journal, docs()), Names{"quiet/c/*"}) << "it could not be read";
     write("d");
-    journal.release(journal.begins(docs()));
+    journal.release(journal.begins(docs(), 0));
     EXPECT_EQ(changes(journal, docs()), (Names{"d", "quiet/c/*"})) << "that backup was broken off";
     backUp(journal, docs());
     EXPECT_EQ(changes(journal, docs()), Names{});
+}
+
+// Whoever backs up one folder leaves a new time at the server, which says nothing of what the others lack there.
+TEST_F(ChangeJournalTest, forgetsAllFoldersWhenTheServerIsNotAsLeft) {
+    ChangeJournal journal(watch_);
+    ChangeJournal::Folder quiet = docs(), old = docs();
+    quiet.path += u"\\quiet";
+    old.path += u"\\old";
+    const auto backUpAt = [&](const ChangeJournal::Folder& folder, std::int64_t before, std::int64_t after) {
+        const ChangeJournal::Mark mark = journal.begins(folder, before);
+        const std::int64_t last = journal.lastBackup(folder);
+        journal.ended(folder, mark, {}, after);
+        EXPECT_EQ(journal.lastBackup(folder), last) << "another one of its run may ask now";
+        journal.release(mark);
+        return last;
+    };
+    EXPECT_EQ(backUpAt(quiet, 1, 5), 0);
+    EXPECT_EQ(backUpAt(old, 5, 6), 5);
+    EXPECT_EQ(changes(journal, quiet), Names{});
+    EXPECT_EQ(backUpAt(old, 5, 7), 6) << "an earlier catalogue";
+    EXPECT_EQ(changes(journal, old), Names{});
+    EXPECT_EQ(changes(journal, quiet), Names{"?"});
 }
 
 // By other rules objects are taken from the server that have not changed here.
 TEST_F(ChangeJournalTest, trustsNoServerThatOthersHaveChanged) {
     ChangeJournal journal(watch_);
     backUp(journal, docs());
-    const ChangeJournal::Mark first = journal.begins(docs());
+    const ChangeJournal::Mark first = journal.begins(docs(), 0);
     backUp(journal, docs(u"2"));
     journal.ended(docs(), first, {}, 1);
     journal.release(first);

@@ -56,6 +56,7 @@ struct JournaledRequest {
     std::u16string folder;  // as the service knows it
     std::u16string hl;      // and as the request does
     JnlEventCode state{};
+    std::int64_t atServer = 1;  // stateOf() the file space when the request was made
 
     std::mutex mutex;  // guards the rest
     std::set<std::u16string> left;
@@ -163,15 +164,14 @@ struct DeletionDates {
     std::map<std::u16string, std::int64_t> before;
 };
 
-// The server has what the last journaled backup left there. Otherwise somebody else has backed up to this
-// file space, perhaps by other rules, versions were deleted, or an older catalogue was put in place.
-bool serverIsAsLeft(const baSpec& spec, const SessionObject& session, std::int64_t lastBackup) {
-    const ServerCorrEntryPtr atServer =
-        spec.srvCorrTable ? spec.srvCorrTable->ctFindCorrItem(spec.fileSpec.fsID) : nullptr;
-    if (!atServer || lastBackup == 0 || lastUseOf(*atServer) != lastBackup) return false;
-    const std::int64_t deleted = timeOf(atServer->deletionDate);
-    return deleted < lastBackup ||
-           OwnDeletions().begin(placeOf(session, atServer->fsName), deleted) < lastBackup;
+// By this the last journaled backup knows again what it has left there. Any other time says that somebody else
+// has backed up to this file space, perhaps by other rules, that versions were deleted, or that an older
+// catalogue was put in place.
+std::int64_t stateOf(const FileSpaceRecord& atServer, const SessionObject& session) {
+    const std::int64_t used = lastUseOf(atServer), deleted = timeOf(atServer.deletionDate);
+    const bool isWhole =
+        deleted < used || OwnDeletions().begin(placeOf(session, atServer.fsName), deleted) < used;
+    return std::max<std::int64_t>(isWhole ? used : deleted + 1, 1);
 }
 
 std::vector<ChangedObject> objectsOf(const std::vector<JnlChange>& changes, const JournaledRequest& journal) {
@@ -233,8 +233,14 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     journal->owner = {std::move(backups), session.attr.names.node()};
     journal->rules = rules;
     journal->generation = journal->connection->generation();
+    // Before the first request of the run begins: what they leave there doesn't count yet.
+    if (FileSpaceRecord atServer;
+        fsQueryByName(session, fmGetRealFsName(spec.fileSpec), atServer).ok())
+        journal->atServer = stateOf(atServer, session);
     Rc rc = JnlNotify(*journal->connection, journal->owner,
-                      {.event = JnlEventCode::startingInitialBackup, .name = journal->folder});
+                      {.event = JnlEventCode::startingInitialBackup,
+                       .name = journal->folder,
+                       .objectTime = journal->atServer});
     // The answer also says that the mark is taken.
     if (rc.ok())
         rc = jnlContact(*journal->connection, journal->owner, journal->folder, spec.fullFs, journal->state);
@@ -276,7 +282,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
                                lastBackup, aborted);
         rc.failed())
         return rc == rc::pipeTimedOut ? walksAll(24643) : walksAll(7561);
-    if (!serverIsAsLeft(spec, *ctx.session, lastBackup)) return walksAll(7563);
+    if (lastBackup == 0 || journal->atServer != lastBackup) return walksAll(7563);
     // The folder itself is always looked at: then a run has something to tell.
     if (changes.empty() || changes.front().name != journal->folder)
         changes.insert(changes.begin(), {JnlEventCode::backupFileorDir, journal->folder, false, 0});

@@ -115,7 +115,7 @@ private:
             return;
         }
         answer.action = JnlVerbEventType::queryResults;
-        answer.objectTime = journal_.lastBackup(request.owner);
+        answer.objectTime = journal_.lastBackup({request.owner, request.name});
         answer.hitCount = static_cast<std::uint32_t>(changes.size());
         bool going = answers.send(answer);
         for (auto change = changes.begin(); going && change != changes.end(); ++change) {
@@ -140,7 +140,7 @@ private:
         switch (news.event) {
             case JnlVerbEventType::startingBackup:
                 end(folder);
-                backups_[folder].mark = journal_.begins(folder);
+                backups_[folder].mark = journal_.begins(folder, news.objectTime);
                 break;
             case JnlVerbEventType::fullIncr:
                 if (const auto backup = backups_.find(folder); backup != backups_.end())
