@@ -336,10 +336,12 @@ void ChangeJournal::ended(const Folder& folder, const Mark& mark, std::set<std::
                           std::int64_t time) {
     const std::lock_guard lock(mutex_);
     const auto running = running_.find(mark.moment);
-    if (running == running_.end() || running->second.disturbed || mark.era != era_ ||
-        !mark.watched.isWatched())
-        return;
-    last_[folder] = {mark.moment, mark.watched, std::move(left), time};
+    if (running == running_.end() || running->second.disturbed || mark.era != era_) return;
+    // Of one that can't be watched the time alone counts: the others' backups know it again.
+    if (mark.watched.isWatched())
+        last_[folder] = {mark.moment, mark.watched, std::move(left), time};
+    else
+        last_[folder] = {0, {}, {}, time};
     keepState();
 }
 

@@ -111,6 +111,12 @@ TEST_F(ChangeJournalTest, forgetsAllFoldersWhenTheServerIsNotAsLeft) {
     EXPECT_EQ(backUpAt(old, 5, 7), 6) << "an earlier catalogue";
     EXPECT_EQ(changes(journal, old), Names{});
     EXPECT_EQ(changes(journal, quiet), Names{"?"});
+
+    const ChangeJournal::Folder network{docs().owner, u"C:\\nowhere"};  // nobody can watch it
+    EXPECT_EQ(backUpAt(network, 7, 8), 7);
+    EXPECT_EQ(journal.state(network), JnlEventCode::FSNotJournaled);
+    EXPECT_EQ(backUpAt(old, 8, 9), 8);
+    EXPECT_EQ(changes(journal, old), Names{});
 }
 
 // By other rules objects are taken from the server that have not changed here.

@@ -248,10 +248,11 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
               jnlEventName(journal->state));
     if (rc.failed())
         spec.extras.get<JournalPart>().isAsked = spec.journaled && !spec.absolute;
-    else if (journal->state != JnlEventCode::FSNotJournaled) {
+    else {
+        const bool isWatched = journal->state != JnlEventCode::FSNotJournaled;
         const std::lock_guard lock(mutex_);
         connections_.push_back(journal->connection);
-        spec.extras.get<JournalPart>() = {std::move(journal), spec.journaled && !spec.absolute};
+        spec.extras.get<JournalPart>() = {std::move(journal), isWatched && spec.journaled && !spec.absolute};
     }
     return {};
 }
