@@ -4,10 +4,12 @@
 #include <array>
 #include <chrono>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
 #include "backup/transactions/consumer_context.h"
+#include "backup/walk/listed_objects.h"
 #include "base/current.h"
 #include "base/threads/named_mutex.h"
 #include "filespace/attribute_updates.h"
@@ -161,13 +163,20 @@ std::u16string storedImage(const funcSpecInfo& funcSpec) {
 void SealedNotes::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     const baSpec& request = funcSpec.request;
     const fileSpec_t& from = request.fileSpec;
+    const auto* const listed = request.extras.find<FileListRequest>();
+    std::vector<ServerCorrEntryPtr> fileSpaces;
     if (request.srvCorrTable)
-        if (const auto fileSpace = request.srvCorrTable->ctFindCorrItem(from.fsID);
-            fileSpace && isReadableAmongSealed(*ctx.session, *fileSpace))
-            tellReadable();
+        for (const std::uint32_t id : listed ? *listed->fileSpaces : std::set{from.fsID})
+            if (auto fileSpace = request.srvCorrTable->ctFindCorrItem(id))
+                fileSpaces.push_back(std::move(fileSpace));
+    for (const ServerCorrEntryPtr& fileSpace : fileSpaces)
+        if (isReadableAmongSealed(*ctx.session, *fileSpace)) tellReadable();
     if (isOfImages(request) && !sayWhatToEncipher(*ctx.session->options())) return;
-    writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view(),
-              storedImage(funcSpec));
+    if (listed)
+        for (const ServerCorrEntryPtr& fileSpace : fileSpaces) writeNote(*ctx.session, fileSpace->fsName);
+    else
+        writeNote(*ctx.session, isOfComponents(request) ? serverFsName(from) : fmGetRealFsName(from).view(),
+                  storedImage(funcSpec));
 }
 
 void noteBeforeSending(txnConCtx& ctx, const txnSpec& spec) {
