@@ -37,6 +37,7 @@ struct snapVolEntry {
 };
 
 class FolderChanges;
+class SnapshotSet;
 
 // The request asks the file system what has changed since the last backup of its folder.
 struct DifferenceRequest {
@@ -85,6 +86,7 @@ struct SnapshotRequest {
     bool isLent = false;                                               // another machine reads it
     bool mustHave = false;      // somebody asked for it; else the request can do without
     std::u16string unwantedOf;  // places that are read as they are, for somebody has turned snapshots off
+    std::shared_ptr<SnapshotSet> dumps;  // then: what programs have written for this backup
 
     // A request that can only run over the differences of a filer's snapshots, and why it can't.
     bool snapDiffNotPossible = false;

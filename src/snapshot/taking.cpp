@@ -12,6 +12,7 @@
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
+#include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "filespace/client_corr_table.h"
@@ -31,6 +32,7 @@
 #include "snapshot/local_backup.h"
 #include "snapshot/provider_types.h"
 #include "snapshot/read_places.h"
+#include "snapshot/shadow_plugin.h"
 #include "snapshot/snapshot_control.h"
 #include "system/machine/commands.h"
 #include "system/paths/path_parsing.h"
@@ -165,7 +167,7 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     const Rc after = manager.postStartSnapshot(answered);
     tellCommandEnd(ctx, 1792, behind, answered);
     const Rc missing = tellRemarks(ctx, manager);
-    if (started.failed()) return started;
+    if (started.failed()) return shutdownIsWished() ? rc::abortedByUser : started;
     if (after.failed() && !(after == rc::commandAfterFailed && requestor)) return after;
     if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) {
         (void)errorLogWrite(nlMsgTextW(5273));
@@ -191,7 +193,7 @@ Rc takeOnce(baProducerCtx& ctx, const baSpec& spec, const SnapshotRequest& own) 
         }
     }
     if (run.state != SnapRunState::failed) return {};
-    return isOfCommand(run.failure) ? run.failure : rc::snapshotLost;
+    return isOfCommand(run.failure) || run.failure == rc::abortedByUser ? run.failure : rc::snapshotLost;
 }
 
 // Local names lead into the snapshot from now on; the server's stay.
@@ -344,6 +346,25 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     return {};
 }
 
+Rc bringDumps(baProducerCtx& ctx, baSpec& spec) {
+    if (spec.fileSpec.volAliasInUse || spec.extras.find<FileListRequest>()) return {};
+    const std::u16string read = readPlaces(spec);
+    const std::vector<std::string> places = linuxPathsOf(read);
+    const auto set = std::make_shared<SnapshotSet>();
+    set->onlyDumps();
+    set->without(unreadPaths(obeysExcludes(spec), read));
+    if (places.empty() || set->add(fmGetRealVolume(spec.fileSpec), places) != 0) return {};  // there are none
+    if (takeUnlessStopped(*set) != 0) return shutdownIsWished() ? rc::abortedByUser : rc::snapshotFailed;
+    const Snapshot& snapshot = set->snapshots().front();
+    if (std::u16string remark = remarkOn(snapshot, false); !remark.empty()) {
+        remark.pop_back();  // the end of its line
+        warn(ctx, remark);
+    }
+    fmUseVolAlias(spec.fileSpec, snapshot.device);
+    spec.extras.get<SnapshotRequest>().dumps = set;
+    return {};
+}
+
 void tellOfUnkeptDatabases(const baSpec& spec) {
     const std::u16string& places = spec.extras.find<SnapshotRequest>()->unwantedOf;
     const std::vector<std::string> paths = linuxPathsOf(places);
@@ -352,9 +373,8 @@ void tellOfUnkeptDatabases(const baSpec& spec) {
     if (databases.empty()) return;
     using enum RequestType;
     const bool isArchive = spec.opType == archive;
-    const auto isLeftOut =
-        unreadPaths(isArchive || isOneOf(spec.opType, incremental, incrByDate, selective), places,
-                    isArchive ? OperationKind::archive : OperationKind::backup);
+    const auto isLeftOut = unreadPaths(isArchive || isOneOf(spec.opType, incremental, incrByDate, selective),
+                                       places, isArchive ? OperationKind::archive : OperationKind::backup);
     for (const std::string& database : databases)
         if (readsDatabase(spec, database) && (!isLeftOut || !isLeftOut(database)))
             nlPrintf(24606, toUtf16(database));

@@ -11,6 +11,10 @@ namespace zar {
 // On the producer's thread, before the walk. rc::snapshotLost when the run's snapshot failed earlier.
 Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec);
 
+// A request that reads live files gets what programs write into empty ones for it, all the same: those would
+// take the place of their last dumps.
+Rc bringDumps(baProducerCtx& ctx, baSpec& spec);
+
 // Who has turned snapshots off hears of databases that are read while they change. Before the walk, once what
 // people's own commands stop has stopped.
 void tellOfUnkeptDatabases(const baSpec& spec);

@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -150,7 +151,8 @@ std::vector<char*> environmentForOthers() {
 // Runs between fork and exec, where only plain system calls are allowed. Ends with errno
 // of the first that failed.
 [[noreturn]] void becomeProgram(const char* path, char* const* arguments, const char* directory,
-                                const Streams& streams, const Token* user, char* const* others, int report) {
+                                const Streams& streams, const Token* user, char* const* others,
+                                pid_t endsWith, int report) {
     const bool isOthers = others != nullptr;
     const auto failed = [report](bool failure) {
         if (!failure) return;
@@ -175,6 +177,8 @@ std::vector<char*> environmentForOthers() {
         failed(syscall(SYS_setresgid, user->group, user->group, user->group) != 0);
         failed(syscall(SYS_setresuid, user->user, user->user, user->user) != 0);
     }
+    // After the change of the user, which would end it.
+    if (endsWith && (prctl(PR_SET_PDEATHSIG, SIGTERM) != 0 || getppid() != endsWith)) _exit(127);
     if (directory) failed(chdir(directory) != 0);
     sigset_t none;
     sigemptyset(&none);
@@ -207,10 +211,11 @@ std::shared_ptr<Process> launch(const Program& program, const Streams& streams) 
     if (pipe2(report, O_CLOEXEC) != 0) return failWithErrno(), nullptr;
     const Descriptor reading(report[0]);
     Descriptor writing(report[1]);
-    const pid_t id = fork();
+    const pid_t caller = getpid(), id = fork();
     if (id == 0)
         becomeProgram(path.c_str(), arguments.data(), program.directory.empty() ? nullptr : directory.c_str(),
-                      streams, user, program.isOthers ? forOthers.data() : nullptr, writing.number());
+                      streams, user, program.isOthers ? forOthers.data() : nullptr,
+                      program.endsWithUs ? caller : 0, writing.number());
     if (id < 0) return failWithErrno(), nullptr;
     writing.close();
     int error = 0;

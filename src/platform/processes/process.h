@@ -32,6 +32,8 @@ struct Program {
     HANDLE user = nullptr;  // a logon token: runs as that user
     // Becomes somebody else's by itself: it gets neither our terminal nor files that we have open.
     bool isOthers = false;
+    // Is asked to end when the thread that started it ends, killed or not: for those that are waited for.
+    bool endsWithUs = false;
     std::size_t most = SIZE_MAX;  // bytes that are captured of each; what follows is lost
     // Then `run` ends it: ERROR_SEM_TIMEOUT. 0: never.
     std::chrono::milliseconds longest = {};

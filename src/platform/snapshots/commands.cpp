@@ -122,6 +122,7 @@ Program programOf(const TextCommand& command) {
     return {
         .arguments = std::move(arguments),
         .isOthers = user.isOther(),
+        .endsWithUs = command.endsWithUs,
         .most = mostSaid,
         .longest = command.longest.count() > 0 ? command.longest + timeToBeKilled : std::chrono::seconds()};
 }

@@ -31,6 +31,7 @@ struct TextCommand {
     // A process whose container it runs in, with the programs that are there; the directory is its open file
     // number 9 then. For an Owner's text alone.
     std::string container = {};
+    bool endsWithUs = false;  // when this process is killed, it is asked to end with all that it started
 };
 
 // Answers 0, ERROR_SEM_TIMEOUT when it took too long, or ERROR_GEN_FAILURE when it failed: what it printed is

@@ -162,6 +162,13 @@ std::uintmax_t roomFor(const Component& component) {
     return size + size / 8;
 }
 
+// It only stands for its copy.
+bool standsForDump(const Component& component) {
+    struct stat facts;
+    return component.isCopied && lstat(component.files.front().c_str(), &facts) == 0 &&
+           S_ISREG(facts.st_mode) && facts.st_size == 0;
+}
+
 bool hasRoom(std::uintmax_t size, const std::string& directory) {
     struct statvfs facts;
     return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size;
@@ -263,7 +270,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         wanted.number += made.size();
         if (made.empty()) {
             made.push_back({"", mount.source, "", "", "", at});
-            if (isRead && isWorthTelling(mount, at)) drive->live.push_back(mount);
+            if (isRead && !onlyDumps_ && isWorthTelling(mount, at)) drive->live.push_back(mount);
         }
         for (SnapshotPiece& piece : made) {
             // Another file system may be mounted over it.
@@ -284,9 +291,10 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     for (const auto& writer : writers_)
         for (Component& component :
              what == Of::fileSystems ? std::vector<Component>() : writer->components(wanted))
-            if (!component.files.empty() && !std::ranges::all_of(component.files, isLeftOut))
+            if (!component.files.empty() && !std::ranges::all_of(component.files, isLeftOut) &&
+                (!onlyDumps_ || standsForDump(component)))
                 drive->components.push_back({writer.get(), std::move(component)});
-    if (what != Of::fileSystems) addUnkept(*drive, isLeftOut);
+    if (what != Of::fileSystems && !onlyDumps_) addUnkept(*drive, isLeftOut);
     if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
     record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
     drives_.push_back(std::move(drive));
@@ -396,7 +404,7 @@ DWORD SnapshotSet::takePieces() {
     return 0;
 }
 
-void SnapshotSet::copyComponents(std::size_t index) {
+void SnapshotSet::copyComponents(std::size_t index, const std::stop_token& stop) {
     std::vector<Copied>& copies = record_.volumes[index].copies;
     // What is worth nothing in a backup, like the number of the process that runs, is not there.
     for (const InUse& one : drives_[index]->components)
@@ -408,6 +416,7 @@ void SnapshotSet::copyComponents(std::size_t index) {
         const bool isSound = kept == Kept::atOneMoment && (component.momentIsEnough || component.recovers);
         const bool isStill = isSound || (held && kept != Kept::live);
         if (isStill || !component.isCopied) continue;
+        if (stop.stop_requested()) return;
         const std::string directory = folder + "/" + std::to_string(index) + "." + std::to_string(number++);
         std::error_code error;
         std::vector<Copied> made;
@@ -418,21 +427,21 @@ void SnapshotSet::copyComponents(std::size_t index) {
         // person may have thousands, have it together.
         const uid_t user = accountBySid(sidOfUser(facts.st_uid)) ? facts.st_uid : withoutAccount;
         const auto begun = std::chrono::steady_clock::now();
+        const auto most = restlessFiles().leftFor(user) / 2;
         const std::uintmax_t size = writer->name().empty() ? 0 : roomFor(component);
         if (!hasRoom(size, folder))
             snapshots_[index].tooLarge[component.files.front()] = size;
         else if (std::filesystem::create_directory(directory, error))
-            failed = writer->copy(component, directory, begun + restlessFiles().leftFor(user) / 2, made);
+            failed = writer->copy(component, directory, begun + most, made, stop);
         if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
             ++snapshots_[index].copied;
         } else {
-            const auto time = std::chrono::steady_clock::now() - begun;
+            // A dump, and files that are large, may take longer: that is nobody else's loss.
+            const auto time = std::min(std::chrono::steady_clock::now() - begun, most);
             std::filesystem::remove_all(directory, error);
-            // An empty file only stands for its copy. It can't be read behind this link: the last backup
-            // stays.
-            if (S_ISREG(facts.st_mode) && facts.st_size == 0 &&
-                std::filesystem::create_directory(directory, error)) {
+            // It can't be read behind this link: the last backup stays.
+            if (standsForDump(component) && std::filesystem::create_directory(directory, error)) {
                 std::filesystem::create_symlink("0", directory + "/0", error);
                 copies.push_back({component.files.front(), directory + "/0/0"});
             }
@@ -496,21 +505,22 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
     return 0;
 }
 
-DWORD SnapshotSet::take() {
+DWORD SnapshotSet::take(const std::stop_token& stop) {
     if (drives_.empty()) return ERROR_INVALID_PARAMETER;
     sweep();
     if (const DWORD error = store().add(record_, owner_, DeviceNames{record_})) return error;
-    const DWORD error = takeAll();
+    const DWORD error = takeAll(stop);
     if (error && std::exchange(record_.keep, false)) static_cast<void>(store().write(record_));
     return error;
 }
 
-DWORD SnapshotSet::takeAll() {
+DWORD SnapshotSet::takeAll(const std::stop_token& stop) {
     if (const DWORD error = takePieces()) return error;
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         snapshots_.push_back(describe(i));
-        copyComponents(i);
+        copyComponents(i, stop);
     }
+    if (stop.stop_requested()) return ERROR_OPERATION_ABORTED;
     if (record_.keep) {
         if (const DWORD error = syncCopies(record_, store().folder(record_.id))) return error;
         if (const DWORD error = store().write(record_)) return error;

@@ -18,6 +18,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -71,6 +72,13 @@ public:
     // Storage systems take no part. Said before the first drive.
     void withoutHardware();
 
+    // Nothing is snapped or copied but what a program writes into an empty file that stands for it: that file
+    // is worth nothing itself. Said before the first drive.
+    void onlyDumps() {
+        makers_.clear();
+        onlyDumps_ = true;
+    }
+
     // Files and folders that nobody will read: what lies there is neither kept still nor copied. For the
     // drives that follow.
     void without(std::function<bool(const std::string& path)> isLeftOut) {
@@ -82,7 +90,7 @@ public:
 
     // Answers 0 or a Win32 code. Of a set that outlives it all are made or none; else what can't be kept is
     // read as it is, and missing.
-    DWORD take();
+    DWORD take(const std::stop_token& stop = {});
     const std::vector<MissingSnapshot>& missing(std::size_t volume) const { return drives_[volume]->missing; }
 
     const std::string& id() const { return record_.id; }
@@ -163,9 +171,9 @@ private:
     void addUnkept(Drive& drive, const std::function<bool(const std::string&)>& isLeftOut);
     enum class Kept { live, inPieces, atOneMoment };
     Kept isKept(std::size_t drive, const Component& component) const;
-    DWORD takeAll();
+    DWORD takeAll(const std::stop_token& stop);
     DWORD takePieces();
-    void copyComponents(std::size_t drive);
+    void copyComponents(std::size_t drive, const std::stop_token& stop);
     void checkComponents(std::size_t drive);
     void noteRestless(std::size_t drive, const Component& component, DWORD why);
     Snapshot describe(std::size_t drive) const;
@@ -175,6 +183,7 @@ private:
     SnapshotMakers makers_;
     std::vector<std::unique_ptr<Writer>> writers_;
     std::function<bool(const std::string&)> isLeftOut_;
+    bool onlyDumps_ = false;
     std::shared_ptr<ProgramsNow> programs_ = std::make_shared<ProgramsNow>();
     SetRecord record_;
     Descriptor owner_;

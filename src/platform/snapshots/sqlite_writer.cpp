@@ -361,7 +361,7 @@ std::unique_ptr<Writer::Hold> SqliteWriter::hold(const Component& component, Dea
 }
 
 DWORD SqliteWriter::copy(const Component& component, const std::string& directory, Deadline until,
-                         std::vector<Copied>& copies) {
+                         std::vector<Copied>& copies, const std::stop_token& stop) {
     const std::string& database = component.files.front();
     Copying copying(database, directory, copies);
     // Who writes to a rollback journal waits meanwhile: a large one is copied before, and then only
@@ -385,7 +385,7 @@ DWORD SqliteWriter::copy(const Component& component, const std::string& director
         early = false;
         error = copyQuiet(copying, database);
         if (error == ERROR_BUSY) copying.undo();
-        if (std::chrono::steady_clock::now() >= until) break;
+        if (stop.stop_requested() || std::chrono::steady_clock::now() >= until) break;
     }
     return error ? error : copying.log("-shm", true);
 }

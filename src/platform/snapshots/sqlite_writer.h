@@ -19,7 +19,7 @@ public:
     bool listsRunning() const override { return true; }
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
-               std::vector<Copied>& copies) override;
+               std::vector<Copied>& copies, const std::stop_token& stop = {}) override;
     std::vector<std::string> endsOfCompanions(const std::string& file) const override;
 };
 

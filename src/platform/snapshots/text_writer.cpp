@@ -441,7 +441,7 @@ std::unique_ptr<Writer::Hold> TextWriter::hold(const Component& component, Deadl
 }
 
 DWORD TextWriter::copy(const Component& component, const std::string& directory, Deadline until,
-                       std::vector<Copied>& copies) {
+                       std::vector<Copied>& copies, const std::stop_token& stop) {
     std::unique_ptr<Hold> held;
     std::string_view command = wordOf(component, "copy");
     if (command.empty()) {
@@ -468,7 +468,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     // Who makes the copy owns the folder.
     struct stat facts;
     if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
-        fchown(folder.number(), facts.st_uid, facts.st_gid) != 0)
+        (facts.st_uid != geteuid() && fchown(folder.number(), facts.st_uid, facts.st_gid) != 0))
         return errorFromErrno(errno);
     const auto left =
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
@@ -476,14 +476,16 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     // An empty file stands for a dump, whose size nobody knows before, and which holds nobody up.
     const bool isDump = !held && !isOfOwners() && S_ISREG(facts.st_mode) && facts.st_size == 0;
     std::string output;
-    if (const DWORD error = run("copy", component.text.get("component"),
-                                {.line = line,
-                                 .variables = std::move(variables),
-                                 .user = userOf(component),
-                                 .directory = where,
-                                 .longest = isDump ? longestDump : std::max(left, 1s) + std::chrono::seconds(size),
-                                 .container = inside},
-                                output))
+    if (const DWORD error =
+            run("copy", component.text.get("component"),
+                {.line = line,
+                 .variables = std::move(variables),
+                 .user = userOf(component),
+                 .directory = where,
+                 .longest = isDump ? longestDump : std::max(left, 1s) + std::chrono::seconds(size),
+                 .container = inside,
+                 .endsWithUs = true},
+                output, stop))
         return inside.empty() ? error : ERROR_NOT_SUPPORTED;
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     // Nobody puts anything else there any more, but what is in a copy may still change.

@@ -74,7 +74,7 @@ public:
     bool mayHaveWorthless() const override { return helpsSnapshots(); }
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
-               std::vector<Copied>& copies) override;
+               std::vector<Copied>& copies, const std::stop_token& stop = {}) override;
     DWORD check(const Component& component, const std::vector<std::string>& files) override;
     DWORD stop(const Component& component, const std::stop_token& stop = {}) override {
         return runFor(component, "stop", stop);

@@ -10,8 +10,11 @@
 #include <algorithm>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <memory>
+#include <stop_token>
+#include <thread>
 
 #include "platform/test_machine.h"
 
@@ -118,6 +121,41 @@ TEST(TextWriter, waitsForADumpWhoseFileIsEmpty) {
     std::vector<Copied> copies;
     EXPECT_EQ(writer.copy(found[0], box.linuxPath("to"), std::chrono::steady_clock::now(), copies), 0u);
     EXPECT_EQ(box.read("to/0"), "dump\n");
+}
+
+TEST(TextWriter, endsADumpThatNobodyWaitsForAnyMore) {
+    const TestMachine box;
+    box.write("all.sql", "");
+    std::filesystem::create_directory(box.linuxPath("to"));
+    const std::string said = box.linuxPath("said");
+    ASSERT_EQ(mkfifo(said.c_str(), 0600), 0);
+    TextWriter writer("writer Shop\ncomponent all\nfiles " + box.linuxPath("all.sql") + "\ncopy exec 3>'" +
+                      said + "'; echo begun >&3; sleep 600; echo dump >\"$TO\"\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    const auto dump = [&](const std::stop_token& stop) {
+        std::vector<Copied> copies;
+        return writer.copy(found[0], box.linuxPath("to"), std::chrono::steady_clock::now(), copies, stop);
+    };
+    // Of a pipe the end comes when all have ended that the dump consists of.
+    const auto whileItRuns = [&](const auto& act) {
+        std::ifstream pipe(said);
+        std::string line;
+        std::getline(pipe, line);
+        EXPECT_EQ(line, "begun");
+        act();
+        EXPECT_FALSE(std::getline(pipe, line));
+    };
+
+    std::stop_source stop;
+    {
+        const std::jthread stops([&] { whileItRuns([&] { stop.request_stop(); }); });
+        EXPECT_EQ(dump(stop.get_token()), ERROR_OPERATION_ABORTED);
+    }
+    const pid_t backup = fork();
+    if (backup == 0) _exit(dump({}) == 0 ? 0 : 1);
+    whileItRuns([&] { kill(backup, SIGKILL); });
+    waitpid(backup, nullptr, 0);
 }
 
 TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {

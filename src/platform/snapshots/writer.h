@@ -69,7 +69,7 @@ public:
     // Copies it into a directory, whole and sound, and says what stands for what. Answers 0 or a Win32
     // code: ERROR_BUSY when it could not be had in time.
     virtual DWORD copy(const Component&, const std::string& /*directory*/, Deadline /*until*/,
-                       std::vector<Copied>& /*copies*/) {
+                       std::vector<Copied>& /*copies*/, const std::stop_token& = {}) {
         return ERROR_NOT_SUPPORTED;
     }
 

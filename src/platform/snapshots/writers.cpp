@@ -75,8 +75,8 @@ public:
         return its(component).hold(component, until);
     }
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
-               std::vector<Copied>& copies) override {
-        return its(component).copy(component, directory, until, copies);
+               std::vector<Copied>& copies, const std::stop_token& stop) override {
+        return its(component).copy(component, directory, until, copies, stop);
     }
     DWORD check(const Component& component, const std::vector<std::string>& files) override {
         return its(component).check(component, files);
