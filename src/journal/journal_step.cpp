@@ -213,14 +213,16 @@ bool WatchedFileSystems::watches(const fileSpec_t& fileSystem, const std::u16str
 }
 
 Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
-    if (spec.opType != RequestType::incremental) return {};
-    if (!coversFolder(spec)) return serverLoses(session), Rc();  // it may expire by other rules
+    // Single files go to the server beside whole backups, which are told when that was, and nothing else.
+    const bool isWhole = spec.opType == RequestType::incremental;
+    if (!isWhole && spec.opType != RequestType::selective) return {};
+    if (isWhole && !coversFolder(spec)) return serverLoses(session), Rc();  // it may expire by other rules
     if (!sessTestFuncMap(session, ServerFunction::version7_1) || session.attr.mode == SessionMode::failover)
         return {};
     auto journal = std::make_shared<JournaledRequest>();
     journal->connection = JnlConnection::jnlSignon(patience());
     if (!journal->connection) return {};
-    journal->folder = folderOf(spec.fileSpec);
+    journal->folder = isWhole ? folderOf(spec.fileSpec) : u"\\\\files";  // nothing that is watched
     journal->hl = spec.fileSpec.hl == u"\\" ? std::u16string() : spec.fileSpec.hl.str();
     const std::u16string rules = rulesDigest(spec.fileSpec, *session.options(), session);
     if (journal->folder.empty() || rules.empty()) return {};
