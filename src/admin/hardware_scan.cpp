@@ -26,7 +26,8 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t longestInventory = 1 << 20, longestLine = 249, longestValue = 30;
+constexpr std::uint64_t longestInventory = 1 << 20;
+constexpr std::size_t longestLine = 249, longestValue = 30;
 constexpr std::string_view firstLine = "<?xml version=";
 
 enum class Content { usable, missing, denied };
@@ -42,8 +43,9 @@ Content readInventory(const std::u16string& path, std::string& content, std::int
         return isDenied ? Content::denied : Content::missing;
     }
     FileTimes times;
+    std::uint64_t length = 0;
     std::size_t size = 0;
-    content.resize(longestInventory);
+    if (psFileGetFileSize(path, length).ok()) content.resize(std::min(length, longestInventory));
     const std::span<std::uint8_t> room(reinterpret_cast<std::uint8_t*>(content.data()), content.size());
     if (psFileGetTime(file, times).failed() || psFileReadFull(file, room, size).failed()) size = 0;
     content.resize(size);

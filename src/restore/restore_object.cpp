@@ -7,6 +7,13 @@
 #include "session/session.h"
 
 namespace zar {
+namespace {
+
+std::size_t dataSize(const SessionObject& session) {
+    return session.attr.largeVerbs ? 1'048'564 : 32'768;
+}
+
+}  // namespace
 
 restoreObj::restoreObj(std::shared_ptr<SessionObject> session, RestoreMode mode, restNotifyFunc notify,
                        SharedByRun sharedByRun)
@@ -15,7 +22,8 @@ restoreObj::restoreObj(std::shared_ptr<SessionObject> session, RestoreMode mode,
       shared(std::move(sharedByRun)),
       options(sessP->options()),
       notifyFunc(std::move(notify)),
-      dataBuffer(sessP->attr.largeVerbs ? 1'048'564 : 32'768),
+      dataMemory(std::make_unique_for_overwrite<std::uint8_t[]>(dataSize(*sessP))),
+      dataBuffer(dataMemory.get(), dataSize(*sessP)),
       promptCode(shared.globalData->tapePrompt ? answer::askForVolume : answer::waitForVolume) {
     rcResetReplaceAnswer(*this);
 }

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/codes.h"
 #include "base/threads/crew.h"
@@ -82,7 +82,8 @@ public:
 
     // Data of the current object
     cmExpandObj expander;
-    std::vector<std::uint8_t> dataBuffer;  // for expanded data; keeps its size
+    const std::unique_ptr<std::uint8_t[]> dataMemory;  // few objects fill it: it begins with anything
+    const std::span<std::uint8_t> dataBuffer;          // for expanded data
 
     Crew writers{u"Restore Writer", 4};  // of small objects, see write_behind.h
 

@@ -13,6 +13,7 @@
 #include "verbs/network_attributes.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
+#include "wire/object_info.h"
 
 namespace zar {
 
@@ -50,14 +51,21 @@ Rc SealCheck::check(std::uint64_t id) {
 }
 
 Rc SealCheck::findLostNote(const std::set<std::uint32_t>& fileSpaces) {
-    constexpr int mostLookedAt = 5'000, mostRead = 20;  // who never enciphers waits for this, too
-    SqlRows rows = catalogue_.sql().query("SELECT * FROM objects ORDER BY id DESC LIMIT ?", mostLookedAt);
-    for (int read = 0; !isNoteLost_ && read < mostRead && rows.next();) {
+    // Who never enciphers waits for this with each restore, too: what lies in pieces is not sealed, and has
+    // no attributes unpacked.
+    constexpr int mostLookedAt = 5'000, mostRead = 20;
+    SqlRows newest = catalogue_.sql().query(
+        "SELECT id, unpacked(info) FROM (SELECT id, info, flags, length FROM versions ORDER BY id DESC "
+        "LIMIT ?) WHERE length <> 0 AND flags & ? = 0",
+        mostLookedAt, StoredVersion::hasPieces);
+    for (int read = 0; !isNoteLost_ && read < mostRead && newest.next();) {
+        ObjectInfo info;
+        if (info.read(newest.bytes(1)).failed() || !(info.flags & ObjectInfo::encrypted)) continue;
+        SqlRows rows =
+            catalogue_.sql().query("SELECT * FROM objects WHERE id = ?", newest.number<std::uint64_t>(0));
+        if (!rows.next()) continue;
         const StoredVersion version = readVersion(rows);
-        attrib_t attrib;
-        if (!fileSpaces.contains(version.name.fileSpace) || version.stream.length == 0 ||
-            NetToAttrib(version.info, attrib).failed() || attrib.encrAlg == EncrAlg::none)
-            continue;
+        if (!fileSpaces.contains(version.name.fileSpace) || version.stream.length == 0) continue;
         ++read;
         std::optional<SealHeader> header;
         const auto takeFirst = [&](ByteView data) {
@@ -70,7 +78,7 @@ Rc SealCheck::findLostNote(const std::set<std::uint32_t>& fileSpaces) {
             catalogue_.findFileSpace(version.name.fileSpace, fileSpace).ok())
             isNoteLost_ = !hasNote(fileSpace.info);
     }
-    return rows.result();
+    return newest.result();
 }
 
 Rc SealCheck::readData(const StoredVersion& version, const std::function<Rc(ByteView)>& take) {
