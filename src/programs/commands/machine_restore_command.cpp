@@ -1,6 +1,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/global_rc.h"
+#include "base/threads/shutdown.h"
 #include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -112,6 +113,10 @@ static Rc restoreEach(Client& client, Console& console, CommandLine line) {
     FirstFailure failure;
     for (std::size_t at = 0, end; (end = names.find(',', at)) != names.npos; at = end + 1) {
         if (end == at) continue;
+        if (shutdownIsWished()) {  // the last one may have been complete by then
+            failure.note(rc::abortedByUser);
+            break;
+        }
         line.operands.front() = names.substr(at, end - at);
         (void)optCurrentSet()->change([&](clientOptions& options) {
             options.replace = typed;

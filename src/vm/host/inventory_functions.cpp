@@ -155,7 +155,7 @@ Rc visdkQueryConfigTarget(VimBinding* binding, Reference, Reference,
         auto* const summary = store->make<host::DatastoreSummary>();
         summary->name = pool.name;
         summary->type = pool.isPool() ? pool.type : "dir";
-        summary->accessible = pool.active;
+        summary->accessible = pool.isThere();
         summary->capacity = pool.capacity();
         summary->freeSpace = pool.freeSpace();
         target->datastore.emplace_back(store->make<host::VirtualMachineDatastoreInfo>())->datastore = summary;

@@ -449,7 +449,7 @@ Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfi
         leftOut = writing.leftOut();
         return rc;
     }
-    if (writing.isEnciphered())
+    if (writing.isEnciphered() && rc != rc::diskFull)
         rc = failure(
             rc::needsSecret,
             "Its enciphered disks can't be made here, and never come back readable: " + lastFailure());

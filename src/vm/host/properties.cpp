@@ -231,7 +231,7 @@ Rc visdkGetBoolTypeMoRefProp(VimBinding* binding, Reference reference, const std
     flag = false;
     if (object.type != "Datastore") return {};
     const std::optional<Datastore> datastore = Datastores(host.connection.get()).find(object.key);
-    if (path == "summary.accessible") flag = datastore && datastore->active;
+    if (path == "summary.accessible") flag = datastore && datastore->isThere();
     if (path == "summary.exchangeable")
         flag = datastore && datastore->keepsFiles() && othersMayExchange(datastore->path + "/new");
     return {};

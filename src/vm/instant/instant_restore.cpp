@@ -283,6 +283,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     if (rc.ok()) rc = readDescription(*api, backup, description, request.disks);
     if (rc.ok()) rc = readVariables(*api, backup, variables);
     if (rc.ok()) tellStep(2429, record_.ESXiHost);
+    if (rc.ok()) leaveDevices(*options, description);
     if (rc.ok() && type == InstantRestoreDataSet::moving) rc = chooseDatastores(*api, description, backup);
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;

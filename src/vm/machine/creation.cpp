@@ -94,7 +94,7 @@ Rc tryToCreate(VimBinding* binding, visdkVmDeviceOptions& options, const Home& h
                  ? visdk()->visdkCreateChildVM(binding, home.pool.pool, order.spec(), home.computer, vm)
                  : visdk()->visdkCreateVM(binding, home.folder, order.spec(), home.computer, home.pool.pool,
                                           vm);
-        if (rc.ok() || onlyLeast || rc == rc::needsSecret) break;
+        if (rc.ok() || onlyLeast || rc == rc::needsSecret || rc == rc::diskFull) break;
         Reference other = nullptr;  // which somebody has made since we looked
         if (visdkFindVmByName(binding, home.datacenter, options, other).ok() && other) return rc::vmNameInUse;
         if (wishes.onlyWhole) break;

@@ -166,6 +166,7 @@ Rc MachineOrder::addVMDKDevice(visdkVirtualDevice& disk, Reference datacenter) {
         datastore = datastoreFor("");
         (void)visdkFindVMDatastore(binding_, datacenter, datastore, found);
         if (!found.isAccessible) return rc::datastoreUnusable;
+        nlPrintf(24840, disk.label(), datastore);
     } else if (rc.failed()) {
         return rc;
     }

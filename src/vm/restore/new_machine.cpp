@@ -152,7 +152,8 @@ bool takesRoomAtOnce(const clientOptions& options) {
 void tellMissingDatastore(const std::string& name) {
     std::vector<std::string> names;  // that this computer has, for who has to choose
     if (const auto target = offered())
-        for (const auto& one : target->datastore) names.push_back(one->datastore->name);
+        for (const auto& one : target->datastore)
+            if (one->datastore->accessible) names.push_back(one->datastore->name);
     nlPrintf(2697, name, names.empty() ? "-" : listOf(names));
 }
 
@@ -185,11 +186,11 @@ Rc NewMachine::findOld() {
     return disksThatGo(old_, description_, oldDisks_);
 }
 
-// Names of devices are given by the system, and nothing can be made among them.
-void NewMachine::leaveDevices() {
-    std::string& path = description_.vmPathName;
+void leaveDevices(const clientOptions& options, visdkVmDeviceOptions& description) {
+    const auto isOfDevices = [](const std::string& place) { return (place + '/').starts_with("/dev/"); };
+    std::string& path = description.vmPathName;
     const std::string before(datastoreOf(path));
-    if (!description_.datastoreName.empty() || !(before + '/').starts_with("/dev/")) return;
+    if (!options.datastore.empty() || !isOfDevices(before)) return;
     const auto target = offered();
     const host::DatastoreSummary* usual = nullptr;
     if (target)
@@ -201,8 +202,10 @@ void NewMachine::leaveDevices() {
                 usual = place;
         }
     if (!usual) return;  // the message about the missing place says what to do
-    nlPrintf(24840, name_, usual->name);
+    nlPrintf(24840, options.vmName.empty() ? toUtf16(description.name) : options.vmName, usual->name);
     path.replace(path.find(before), before.size(), usual->name);
+    for (visdkVirtualDevice& device : description.devices)
+        if (isOfDevices(device.datastoreName)) device.datastoreName = usual->name;
 }
 
 // A stranger's backup could name one in which programs obey whatever file they find: it has to be a place of
@@ -266,7 +269,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     if (isOnItsWay_) choose(options_.vmTempDatastore, description_.datastoreName);
     if (const Rc rc = refuseOtherFolders(); rc.failed()) return rc;
     if (const Rc rc = findOld(); rc.failed()) return rc;
-    leaveDevices();
+    leaveDevices(options_, description_);
     if (const Rc rc = chooseIdentity(); rc.failed()) return rc;
     if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
     CreationWishes wishes;

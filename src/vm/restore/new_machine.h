@@ -18,6 +18,10 @@ namespace zar {
 // Says which there are.
 void tellMissingDatastore(const std::string& name);
 
+// Names of devices are given by the system, and nothing can be made among them: disks that were some get
+// another place, which is told.
+void leaveDevices(const clientOptions& options, visdkVmDeviceOptions& description);
+
 // Disks grow with what is written to them, unless people want their room taken at once.
 bool takesRoomAtOnce(const clientOptions& options);
 
@@ -47,7 +51,6 @@ public:
 
 private:
     Rc findOld();
-    void leaveDevices();
     Rc refuseOtherFolders();
     Rc chooseIdentity();
     Rc explain(Rc rc) const;

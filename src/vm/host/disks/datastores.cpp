@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/files/home.h"
+#include "platform/volumes/places_of_disks.h"
 #include "vm/host/libvirt/xml_tree.h"
 
 namespace zar {
@@ -42,6 +44,12 @@ bool staysBelow(const std::string& path) {
 
 }  // namespace
 
+// Without its disk they would fill the one below. Where our home is, the table is of another computer.
+bool Datastore::isThere() const {
+    std::error_code error;
+    const std::string place = placeWithoutDisk(std::filesystem::weakly_canonical(path, error));
+    return active && (place.empty() || isBelow(homeDirectory(), place));
+}
 std::int64_t Datastore::capacity() const {
     std::error_code error;
     const auto room = std::filesystem::space(path, error);

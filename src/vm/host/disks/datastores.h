@@ -18,6 +18,7 @@ struct Datastore {
     std::string type;  // "dir", "logical"
     bool active = true;
 
+    bool isThere() const;  // also its disk, where /etc/fstab names one
     std::int64_t capacity() const;
     std::int64_t freeSpace() const;
     bool isPool() const { return !type.empty(); }

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <utility>
 
@@ -22,6 +24,12 @@ using qcow2::numberAt;
 bool readAll(const Descriptor& file, std::span<unsigned char> room, std::uint64_t at) {
     DWORD count = 0;
     return file.read(room, count, &at) && count == room.size();
+}
+
+// Others tell only in words that a disk is full.
+Rc notMade(const std::string& file, Rc rc) {
+    const bool isFull = lastFailure().find(std::strerror(ENOSPC)) != std::string::npos;
+    return isFull ? failure(rc::diskFull, file + " gets no room") : rc;
 }
 
 Rc layOut(const std::string& file, const std::string& format, std::uint64_t size, Layout layout) {
@@ -71,7 +79,7 @@ Rc makeVolume(virStoragePool* pool, const std::string& file, const std::string& 
         return bool(StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0)));
     };
     // The pool may still know a file that somebody has deleted.
-    return make() || (virStoragePoolRefresh(pool, 0) == 0 && make()) ? Rc() : failure();
+    return make() || (virStoragePoolRefresh(pool, 0) == 0 && make()) ? Rc() : notMade(file, failure());
 }
 
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
@@ -88,7 +96,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
     if (const Rc rc =
             runQemu({"qemu-img", "create", "-q", "-f", format, place, std::to_string(size)}, rc::writeFailed);
         rc.failed())
-        return rc;
+        return notMade(file, rc);
     if (pool) (void)virStoragePoolRefresh(pool.get(), 0);
     return layOut(file, format, size, layout);
 }
