@@ -11,6 +11,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/strings.h"
 #include "disks/nas_volumes.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
@@ -159,6 +160,17 @@ std::vector<ListedVolume> BuildSnapListForFileList(FileList& list) {
     return volumes;
 }
 
+// Folders of one volume may each have a command of their own: all run, a line each.
+void addCommands(std::u16string& commands, const std::u16string& others) {
+    std::u16string_view rest = others;
+    while (const auto one = StrTok(rest, u"\n")) {
+        std::u16string_view known = commands;
+        bool isNew = true;
+        while (const auto before = StrTok(known, u"\n")) isNew &= *before != *one;
+        if (isNew) commands.append(commands.empty() ? u"" : u"\n").append(*one);
+    }
+}
+
 // One control record for each volume, whoever asked for it first.
 Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
@@ -172,6 +184,8 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
             if (known->volume.value16 == 0 || (kept != 0 && kept != keptForDifferences))
                 known->volume.value16 = kept;
             known->volume.obeysExcludes &= record->volume.obeysExcludes;
+            addCommands(known->options.preSnapshotCmd, record->options.preSnapshotCmd);
+            addCommands(known->options.postSnapshotCmd, record->options.postSnapshotCmd);
             // No folders: all of it.
             std::u16string& folders = known->volume.auxName;
             if (!folders.empty())

@@ -14,6 +14,7 @@
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "disks/snapshot_volumes.h"
 #include "platform/errors.h"
@@ -162,29 +163,41 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     return good;
 }
 
-std::int16_t runCommand(std::uint32_t handle, SnapInformation* information, bool post) {
-    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
-    if (!volume) return invalid;
-    const std::u16string& command = post ? volume->postCommand : volume->preCommand;
-    if (command.empty()) return good;
-    std::vector<std::u16string>& run = volume->set->commandsRun;
+// Zero, or what the command has answered.
+int runOnce(Set& set, const std::u16string& command, bool post) {
     const std::u16string key = (post ? u">" : u"<") + command;
-    if (std::ranges::find(run, key) != run.end()) return good;
-    run.push_back(key);
-    if (!post && !volume->set->quiet.contains(volume->postCommand))
-        volume->set->quiet[volume->postCommand].begin(volume->postCommand);
+    if (std::ranges::find(set.commandsRun, key) != set.commandsRun.end()) return 0;
+    set.commandsRun.push_back(key);
     ProgramResult result;
     const Rc rc = psCmdExecute(command, result);
-    if (post) volume->set->quiet[command].end();
-    if (rc.ok() && result.status == 0) return good;
-    information->commandResult = static_cast<std::uint32_t>(rc.failed() ? -1 : result.status);
-    return post ? postCommandFailed : preCommandFailed;
+    if (post) set.quiet[command].end();
+    return rc.failed() ? -1 : result.status;
+}
+
+// A line each.
+std::int16_t runCommands(std::uint32_t handle, SnapInformation* information, bool post) {
+    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
+    if (!volume) return invalid;
+    Set& set = *volume->set;
+    std::u16string_view before = volume->preCommand, after = volume->postCommand;
+    if (!post && !before.empty())
+        while (const auto command = StrTok(after, u"\n"))
+            if (const std::u16string text(*command); !set.quiet.contains(text)) set.quiet[text].begin(text);
+    std::int16_t code = good;
+    while (const auto command = StrTok(post ? after : before, u"\n")) {
+        const int answered = runOnce(set, std::u16string(*command), post);
+        if (answered == 0) continue;
+        information->commandResult = static_cast<std::uint32_t>(answered);
+        code = post ? postCommandFailed : preCommandFailed;
+        if (!post) break;  // what was stopped is started again whatever else fails
+    }
+    return code;
 }
 std::int16_t preStart(std::uint32_t handle, SnapInformation* information) {
-    return runCommand(handle, information, false);
+    return runCommands(handle, information, false);
 }
 std::int16_t postStart(std::uint32_t handle, SnapInformation* information) {
-    return runCommand(handle, information, true);
+    return runCommands(handle, information, true);
 }
 
 // What people should know of file systems that could keep snapshots.

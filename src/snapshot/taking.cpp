@@ -95,13 +95,14 @@ Rc tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
     return missing;
 }
 
-// Each command once that the volumes have: INCLUDE.FS may give one its own.
+// Each command once that the volumes have: INCLUDE.FS may give a folder its own.
 std::vector<std::u16string> commandsOf(const QzcPISnapshot& manager, std::u16string SnapshotOptions::*which) {
     std::vector<std::u16string> commands;
-    for (const SnapControlPtr& record : manager.records())
-        if (const std::u16string& one = record->options.*which;
-            !one.empty() && std::ranges::find(commands, one) == commands.end())
-            commands.push_back(one);
+    for (const SnapControlPtr& record : manager.records()) {
+        std::u16string_view rest = record->options.*which;
+        while (const auto one = StrTok(rest, u"\n"))
+            if (std::ranges::find(commands, *one) == commands.end()) commands.emplace_back(*one);
+    }
     return commands;
 }
 
