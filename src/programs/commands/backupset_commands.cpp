@@ -3,6 +3,7 @@
 #include <atomic>
 #include <charconv>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <span>
 
@@ -77,6 +78,7 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     struct Search {
         std::mutex asking;
         std::u16string found;  // the folder where somebody said that another file is
+        std::map<unsigned, std::u16string> named;  // what he typed for each
         bool isTold = false;
     };
     if (isKeptByServer(set)) return;
@@ -87,6 +89,8 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
         volume.name = volumeOfSet(first, volume.number);
         if (!found.empty() && !psFileExists(volume.name))
             volume.name = found + volume.name.substr(volume.name.rfind(u'\\') + 1);
+        if (const auto known = search->named.find(volume.number); known != search->named.end())
+            volume.name = known->second;
         while (!psFileExists(volume.name) && console.isAttended()) {
             const std::optional<std::string> typed =
                 console.askName("The set goes on in " + typedPathOf(volume.name) +
@@ -94,6 +98,7 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
             if (!typed || typed->empty()) break;
             volume.name = changedPath(*typed);
             found = volume.name.substr(0, volume.name.rfind(u'\\') + 1);
+            search->named[volume.number] = volume.name;
         }
         if (psFileExists(volume.name)) return {};
         if (!std::exchange(search->isTold, true))

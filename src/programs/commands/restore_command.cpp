@@ -261,7 +261,8 @@ private:
             } else {
                 const std::string folder =
                     sources_.front().substr(0, sources_.front().find_last_not_of('/') + 1);
-                console_.remark("Only " + folder + " itself comes back. As " + folder + "/. it takes all.");
+                console_.remark("Only what lay in " + folder + " comes back. As " + folder +
+                                "/. it is where all of the " + (command_.set ? "set" : "archive") + " goes.");
             }
         }
         if (!paths_.empty()) return {};
