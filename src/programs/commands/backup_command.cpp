@@ -820,7 +820,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return isFolderStill(console, *session, leftOut, operand, command.kind);
     });
     if (isOurs) warnOfOtherStore(console, operands);
-    if (!line.operands.empty() && wantedDetail() != Detail::quiet) tellOfPlace(console, *session, operands);
+    const bool isSent = command.statistics;  // else it stays on its disk as a version
+    if (isSent && !line.operands.empty() && wantedDetail() != Detail::quiet)
+        tellOfPlace(console, *session, operands);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     if (list) output.expectAll();
