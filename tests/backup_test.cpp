@@ -588,6 +588,7 @@ TEST_F(Backup, findsWhatGetsAnotherNameWhileItRuns) {
     const Present<BackupKinds> present(kinds);
     EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
     EXPECT_EQ(atServer().count("/data/cur/letter1"), 1U);
+    EXPECT_EQ(atServer().count("/data/new/letter"), 0U);
 
     mail.moves = 100;  // it never rests, and is named
     fs::rename(std::exchange(mail.letter, mail.folder / "new/letter"), mail.folder / "new/letter");
@@ -596,10 +597,43 @@ TEST_F(Backup, findsWhatGetsAnotherNameWhileItRuns) {
     EXPECT_EQ(told, std::vector<Rc>{rc::movesOn});
 }
 
+// What lay in one of them may be in none when both are read.
+TEST_F(Backup, tellsOfFoldersThatAreExchangedWhileItRuns) {
+    struct Exchange : Incremental {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            if (!std::exchange(isDone, true)) {
+                fs::rename(folder / "a", folder / "kept");
+                fs::rename(folder / "z", folder / "a");
+                fs::rename(folder / "kept", folder / "z");
+            }
+            return tlFlushTxnSpec(ctx, spec);
+        }
+        fs::path folder;
+        bool isDone = false;
+    } exchange;
+    exchange.folder = machine().linuxPath("data");
+    machine().write("data/a/one", "1");
+    machine().write("data/z/two", "other");
+    machine().write("data/old", "goes");
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+
+    struct LateClock : Clock {  // both were there long before
+        std::uint64_t wall() override { return Clock::wall() + stepsPerSecond; }
+    } late;
+    const Present<Clock> clock(late);
+    fs::remove(exchange.folder / "old");
+    machine().write("data/new", "comes");
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &exchange;
+    const Present<BackupKinds> present(kinds);
+    EXPECT_GT(backUp(u"C:\\data\\").failed, 0U);
+    EXPECT_EQ(std::ranges::count(told, Rc(rc::movesOn)), std::ssize(told));
+    EXPECT_EQ(atServer().count("/data/a/one") + atServer().count("/data/z/two"), 2U);
+}
+
 class BackupOfSecrets : public Backup {
 protected:
-    BackupOfSecrets()
-        : Backup("ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\n") {}
+    BackupOfSecrets() : Backup("ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\n") {}
 };
 
 // They tell what the server's copy is like, and that stays as it is.
@@ -702,7 +736,8 @@ TEST_F(Backup, missesNothingThatIsWrittenThroughMemory) {
     fdatasync(file);
     struct stat before, after;
     fstat(file, &before);
-    for (after = before; after.st_ctim.tv_nsec == before.st_ctim.tv_nsec && *first < '9'; fstat(file, &after)) {
+    for (after = before; after.st_ctim.tv_nsec == before.st_ctim.tv_nsec && *first < '9';
+         fstat(file, &after)) {
         std::this_thread::sleep_for(20ms);  // a clock may be coarse
         *first = static_cast<char>(*first + 1);
     }
@@ -951,8 +986,7 @@ TEST_F(Backup, tellsOfWhatMachineAFileSpaceIs) {
         return StorageServer::Intervention::none;
     });
     machine().write("a", "");
-    const Result ended =
-        backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; });
+    const Result ended = backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; });
     EXPECT_EQ(ended.rc, Rc());
     EXPECT_EQ(ended.failed, 0U) << errorLog() << engine.shown();
     EXPECT_EQ(machineType, session->attr.firstPlatform);

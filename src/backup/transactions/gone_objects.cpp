@@ -57,6 +57,11 @@ std::size_t GoneObjects::keyOf(const fileSpec_t& object) {
     return std::hash<std::u16string>()(object.hl.str().append(object.ll)) ^ object.fsID;
 }
 
+void GoneObjects::goesOnce(const fileSpec_t& object) {
+    back_.erase(keyOf(object));
+    once_.try_emplace(keyOf(object), false);
+}
+
 void GoneObjects::append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place) {
     auto form = std::ranges::find(forms_, object.fsID, &fileSpec_t::fsID);
     if (form == forms_.end()) {
@@ -134,7 +139,10 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         item.fileSpec.ll = textOf(name, text_);
         item.attrib = std::move(record.attrib);
         item.mountWait = 2;
-        if (isKept(item.fileSpec) || back_.contains(keyOf(item.fileSpec)) ||
+        const std::size_t key = keyOf(item.fileSpec);
+        if (const auto once = once_.find(key); once != once_.end() && std::exchange(once->second, true))
+            continue;
+        if (isKept(item.fileSpec) || back_.contains(key) ||
             (head.place == PlaceNow::nothing &&
              places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
             kept_ = item.fileSpec;

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <deque>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -24,8 +25,10 @@ public:
     bool empty() const { return count_ == 0; }
     // The walk has found it there later.
     void comesBack(const fileSpec_t& object) { back_.insert(keyOf(object)); }
-    // The next ones, at most so many, in the same order. What is back may have been stored by another request of
-    // the run: it stays.
+    // It is gone there again, or is added a second time.
+    void goesOnce(const fileSpec_t& object);
+    // The next ones, at most so many, in the same order. What is back may have been stored by another request
+    // of the run: it stays.
     Rc take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back);
     void drop() { *this = {}; }
 
@@ -47,7 +50,8 @@ private:
     std::u16string text_;
     PlacesNow places_;
     std::unordered_set<std::size_t> back_;
-    fileSpec_t kept_;  // the last one that stayed
+    std::unordered_map<std::size_t, bool> once_;  // and whether they were taken
+    fileSpec_t kept_;                             // the last one that stayed
 };
 
 }  // namespace zar

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <initializer_list>
 #include <utility>
 
 #include "platform/time.h"
@@ -15,22 +16,32 @@ struct Head {
     bool hasNews = false;
 };
 
+std::uint64_t stepsOf(const statx_timestamp& time) {
+    return fromUnixSeconds(time.tv_sec) + time.tv_nsec / 100;
+}
+
 std::uint64_t changeOf(const Folder& folder) {
-    const auto& changed = folder.facts().stx_ctime;
-    return fromUnixSeconds(changed.tv_sec) + changed.tv_nsec / 100;
+    return stepsOf(folder.facts().stx_ctime);
 }
 
 std::uint64_t keyOf(std::u16string_view path) {
     return std::hash<std::u16string_view>()(path);
 }
 
+std::uint64_t mixed(std::initializer_list<std::uint64_t> parts) {
+    std::uint64_t whole = 0;
+    for (const std::uint64_t part : parts) whole = (whole ^ part) * 0x9E37'79B9'7F4A'7C15;
+    return whole;
+}
+
+std::uint64_t numberOf(const Folder& folder) {
+    const Folder::Identity its = folder.identity();
+    return mixed({its.volume, its.number});
+}
+
 std::uint64_t identityOf(const Folder& folder) {
     const Folder::Identity its = folder.identity();
-    std::uint64_t whole = 0;
-    for (const std::uint64_t part : {its.volume, its.number, std::uint64_t{its.posix.owner},
-                                     std::uint64_t{its.posix.group}, std::uint64_t{its.posix.mode}})
-        whole = (whole ^ part) * 0x9E37'79B9'7F4A'7C15;
-    return whole;
+    return mixed({its.volume, its.number, its.posix.owner, its.posix.group, its.posix.mode});
 }
 
 }  // namespace
@@ -42,7 +53,7 @@ std::uint64_t FoldersRead::now() {
 
 // What has changed since the last look may have done so after it was read.
 void FoldersRead::add(std::u16string_view path, const Folder& folder, bool hasNews) {
-    known_.insert_or_assign(keyOf(path), identityOf(folder));
+    known_.insert_or_assign(keyOf(path), Known{numberOf(folder), identityOf(folder)});
     const std::uint64_t changed = changeOf(folder);
     append(path, changed < looked_ ? changed : 0, hasNews);
 }
@@ -57,7 +68,14 @@ bool FoldersRead::has(std::u16string_view path) const {
 
 bool FoldersRead::isStill(std::u16string_view path, const Folder& folder) const {
     const auto known = known_.find(keyOf(path));
-    return known != known_.end() && known->second == identityOf(folder);
+    return known != known_.end() && known->second.whole == identityOf(folder);
+}
+
+// What is new since then the next backup would have anyway.
+bool FoldersRead::hasTaken(std::u16string_view path, const Folder& folder) const {
+    const auto known = known_.find(keyOf(path));
+    return known != known_.end() && known->second.number != 0 && known->second.number != numberOf(folder) &&
+           stepsOf(folder.facts().stx_btime) < begun_;
 }
 
 void FoldersRead::append(std::u16string_view path, std::uint64_t mark, bool hasNews) {

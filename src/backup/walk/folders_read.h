@@ -22,6 +22,8 @@ public:
     bool has(std::u16string_view path) const;
     // Whether the one that was read by this path is still there, and as open to others as it was.
     bool isStill(std::u16string_view path, const Folder& folder) const;
+    // Whether one that was elsewhere before has the name of the one that was read.
+    bool hasTaken(std::u16string_view path, const Folder& folder) const;
     // Takes out those in which names came or went since. They are read again, and added anew. Where nothing
     // is missed, only those matter of which something is sent: what came may belong to it.
     enum class Which : bool { withNews, all };
@@ -36,8 +38,12 @@ private:
 
     std::vector<std::uint8_t> bytes_;  // of each path what the one before it has not got
     std::u16string last_;
-    std::unordered_map<std::uint64_t, std::uint64_t> known_;  // which one each path has led to
-    std::uint64_t looked_ = now();
+    struct Known {
+        std::uint64_t number = 0, whole = 0;  // with its rights
+    };
+    std::unordered_map<std::uint64_t, Known> known_;  // which one each path has led to
+    const std::uint64_t begun_ = now();
+    std::uint64_t looked_ = begun_;
 };
 
 }  // namespace zar

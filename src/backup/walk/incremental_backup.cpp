@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -145,6 +146,8 @@ private:
     bool forgetsChanges(const fileSpec_t& directory) const;
     void noteLooks(const FileEntryList& local, Looks known);
     void lookAround(const fileSpec_t& directory);
+    using TakeFile = std::function<void(const BackupObject& file)>;
+    bool forEachFileAtServer(const fileSpec_t& directory, const TakeFile& take);
     bool mayBeAnother(const fileSpec_t& object, DirEntry& entry);
     Rc settleDoubts();
     bool wasApart(const Doubt& doubt);
@@ -156,9 +159,12 @@ private:
     // --- What moves while the backup runs ---
     bool mayLookAgain() const;
     Rc lookAgain();
-    FolderPtr openAgain(const std::u16string& path) const;
+    FolderPtr openAgain(const std::u16string& path);
     FolderPtr openFolder(const std::u16string& path) const;
     Rc readAgain(const std::u16string& path);
+    Rc giveUpOldNames();
+    Rc tellExchanged();
+    void keepWhatLiesIn(const fileSpec_t& directory);
 
     // --- What is gone from the client ---
     bool keepsFolder(const fileSpec_t& object, Rc& rc);
@@ -181,8 +187,10 @@ private:
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
     FoldersRead read_;
-    std::uint32_t looks_ = 0;          // so many times they were read again
-    std::uint64_t lastLook_ = 0;       // what has changed before, it has seen
+    std::uint32_t looks_ = 0;     // so many times they were read again
+    std::uint64_t lastLook_ = 0;  // what has changed before, it has seen
+    std::set<std::u16string> exchanged_, readAgain_;
+    std::map<Look, std::set<std::u16string>> foundLater_;  // files in them
     std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
@@ -251,6 +259,8 @@ Rc IncrementalWalk::walkObjects() {
 // --- What is known to have changed ---
 
 Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
+    if (looks_ == 0 && mayLookAgain() && !read_.has(object.hl))
+        if (const FolderPtr folder = openFolder(object.hl.str())) read_.add(object.hl, *folder, true);
     DirEntry entry;
     Rc rc = readAlone(object, entry);
     traceMsg(TR_INCR, 21808, rc, object.hl, object.ll);
@@ -298,9 +308,10 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
 
 // --- What moves while the backup runs ---
 
-// The journal tells of it, groups are as they were found, and the inventory on disk has an order.
+// Groups are as they were found, and the inventory on disk has an order.
 bool IncrementalWalk::mayLookAgain() const {
-    return spec_.subdirs && takesAllNames() && !isListed() && changes_.empty() && !group_ &&
+    return spec_.subdirs && takesAllNames() && !isListed() &&
+           (changes_.empty() || spec_.opType == RequestType::incremental) && !group_ &&
            !inventory_.isOnDisk();
 }
 
@@ -330,6 +341,8 @@ Rc IncrementalWalk::lookAgain() {
     }
     request.looksAgain = false;
     isAlone_ = false;
+    if (const Rc rc = giveUpOldNames(); rc.failed()) return rc;
+    if (const Rc rc = tellExchanged(); rc.failed()) return rc;
     for (const MissedFiles::File& file : request.missed.take()) {
         ctx_.controller.unread.add(file.attrib);
         const Rc why = looks_ == mostLooks ? rc::movesOn : rc::notFound;
@@ -340,9 +353,38 @@ Rc IncrementalWalk::lookAgain() {
 
 // Who exchanges folders meanwhile gets nothing of one below the record of the other: by each path this run
 // knows one folder, and what has its name by now is for the next backup.
-FolderPtr IncrementalWalk::openAgain(const std::u16string& path) const {
+FolderPtr IncrementalWalk::openAgain(const std::u16string& path) {
     FolderPtr folder = openFolder(path);
-    return folder && read_.isStill(path, *folder) ? folder : nullptr;
+    if (!folder || read_.isStill(path, *folder)) return folder;
+    if (read_.hasTaken(path, *folder)) exchanged_.insert(path);
+    return nullptr;
+}
+
+Rc IncrementalWalk::tellExchanged() {
+    for (const std::u16string& path : exchanged_) {
+        bool isTold = false;  // with one above it
+        for (std::size_t end = path.size();
+             !isTold && (end = path.rfind(u'\\', end - 1)) != path.npos && end > 0;)
+            isTold = exchanged_.contains(path.substr(0, end));
+        if (isTold) continue;
+        const fileSpec_t directory = objectAt(path, {});
+        keepWhatLiesIn(directory);
+        if (const Rc rc = fail(directory, rc::movesOn); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// Where it was before it counts as gone, and the server has it by that name alone.
+void IncrementalWalk::keepWhatLiesIn(const fileSpec_t& directory) {
+    DirEntryList directories;
+    FileEntryList files;
+    if (fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).failed()) return;
+    for (const FileEntry::Ptr& file : files.entries) ctx_.controller.unread.add(file->attrib());
+    for (const std::unique_ptr<DirEntry>& entry : directories) {
+        ctx_.controller.unread.add(entry->attrib);
+        if (entry->isDirectory() && !entry->attrib.isLink())
+            keepWhatLiesIn(directoryIn(directory, entry->name));
+    }
 }
 
 FolderPtr IncrementalWalk::openFolder(const std::u16string& path) const {
@@ -359,15 +401,53 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
     directory.folder = openAgain(path);
     if (!directory.folder) return {};
     if (fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).failed()) return {};
+    readAgain_.insert(path);
     read_.add(path, *directory.folder, true);
     for (const std::unique_ptr<DirEntry>& entry : directories) {
         const bool isDirectory = entry->isDirectory();
         if (entry->changeTime < lastLook_ || (isDirectory && read_.has(path + entry->name.str()))) continue;
-        if (const Rc rc = visitChanged(objectIn(directory, entry->name), isDirectory); rc.failed()) return rc;
+        const fileSpec_t object = objectIn(directory, entry->name);
+        if (isDirectory && !changes_.empty()) {  // the journal knows what has changed in those that stay
+            FoundVersion version;
+            if (const Rc rc = find(object, ObjType::directory, version); rc.failed()) return rc;
+            if (version.found()) continue;
+        }
+        if (const Rc rc = visitChanged(object, isDirectory); rc.failed()) return rc;
     }
     for (const FileEntry::Ptr& file : files.entries)
         if (file->changeTime >= lastLook_)
             if (const Rc rc = visitChanged(objectIn(directory, file->name()), false); rc.failed()) return rc;
+    return {};
+}
+
+// What has moved on since its folder was read would come back under both of its names. Letters of one moment
+// look alike: their old names go only when as many have new ones.
+Rc IncrementalWalk::giveUpOldNames() {
+    if (foundLater_.empty()) return {};
+    struct Alike {
+        std::set<std::u16string> found;
+        std::map<std::u16string, std::pair<fileSpec_t, attrib_t>> left;
+    };
+    std::map<Look, Alike> moved;
+    for (const std::u16string& path : readAgain_) {
+        const fileSpec_t directory = objectAt(path, {});
+        const bool areAll = forEachFileAtServer(directory, [&](const BackupObject& file) {
+            const auto names = foundLater_.find(lookOf(file.attrib));
+            if (names == foundLater_.end()) return;
+            const fileSpec_t object = objectIn(directory, file.ll);
+            if (places_.look(object, file.attrib) == PlaceNow::nothing)
+                moved[names->first].left.try_emplace(path + file.ll, object, file.attrib);
+            else if (names->second.contains(path + file.ll))
+                moved[names->first].found.insert(path + file.ll);
+        });
+        if (!areAll) return {};
+    }
+    for (const auto& [look, alike] : moved)
+        if (alike.left.size() <= alike.found.size())
+            for (const auto& [name, file] : alike.left) {
+                ctx_.list.tlGetFuncSpecInfo()->gone.goesOnce(file.first);
+                if (const Rc rc = expire(file.first, file.second); rc.failed()) return rc;
+            }
     return {};
 }
 
@@ -473,6 +553,8 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     ServerObject known;
     if (rc.ok() && version.found())
         known = {entry.name, &version.attrib, version.record.insDate, version.record.objId};
+    if (looks_ > 0 && !entry.isDirectory())
+        foundLater_[lookOf(entry.attrib)].insert(object.hl.str().append(object.ll));
     return CompareIncr(object, entry, known);
 }
 
@@ -668,22 +750,26 @@ void IncrementalWalk::lookAround(const fileSpec_t& directory) {
     FileEntryList files;
     if (forgetsChanges(directory) &&
         fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).ok()) {
-        const fileSpec_t all = objectIn(directory, u"\\*");
-        const Rc rc = keeper_.run([&] {
-            known.clear();
-            if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = ObjType::file});
-                asked.failed())
-                return asked;
-            BackupAnswers answers(*ctx_.session);
-            BackupObject file;
-            Rc answered;
-            while ((answered = cuGetBackQryResp(answers, file)).ok())
-                known.emplace(file.ll, lookOf(file.attrib));
-            return answered == rc::finished ? rc::success : answered;
-        });
-        if (rc.failed()) known.clear();
+        const auto take = [&](const BackupObject& file) { known.emplace(file.ll, lookOf(file.attrib)); };
+        if (!forEachFileAtServer(directory, take)) known.clear();
     }
     noteLooks(files, std::move(known));
+}
+
+// False when nobody can tell; then some may have been handed on.
+bool IncrementalWalk::forEachFileAtServer(const fileSpec_t& directory, const TakeFile& take) {
+    const fileSpec_t all = objectIn(directory, u"\\*");
+    const Rc rc = keeper_.run([&] {
+        if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = ObjType::file});
+            asked.failed())
+            return asked;
+        BackupAnswers answers(*ctx_.session);
+        BackupObject file;
+        Rc answered;
+        while ((answered = cuGetBackQryResp(answers, file)).ok()) take(file);
+        return answered == rc::finished ? rc::success : answered;
+    });
+    return rc.ok();
 }
 
 bool IncrementalWalk::mayBeAnother(const fileSpec_t& object, DirEntry& entry) {
