@@ -31,6 +31,7 @@
 #include <random>
 #include <set>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -109,6 +110,7 @@ private:
     }
     void backedUp(Tree tree) {
         reported_ = std::move(tree);
+        damage_.clear();
         since_.clear();
         moved_.clear();
     }
@@ -237,10 +239,13 @@ private:
             fs::remove(output);
             server_ =
                 start({programs_ / "zarserver", disk() / "server", "-port=" + std::to_string(port_)}, output);
-            std::string said;
-            for (const auto until = Clock::now() + 1min; said.find('\n') == said.npos && Clock::now() < until;
-                 said = contentOf(output))
+            siginfo_t ended{};
+            std::string said;  // perhaps first what it has set right
+            while (said.find("Serving") == said.npos && ended.si_pid == 0) {
                 std::this_thread::sleep_for(1ms);
+                waitid(P_PID, static_cast<id_t>(*server_), &ended, WEXITED | WNOHANG | WNOWAIT);
+                said = contentOf(output);
+            }
             if (said.find("Serving") != said.npos) return;
             stopServer(SIGKILL);
             if (said.find("another program has it") == said.npos) {
@@ -344,7 +349,18 @@ private:
     // --- Torments ---
 
     void backUp() {
-        const Ended run = zarc({"incremental", source()});
+        Ended run = zarc({"incremental", source()});
+        // Where data was damaged and the catalogue gone, the server may have lost whom it knew.
+        constexpr std::string_view way = "'zaradmc register node ";
+        if (const std::size_t at = run.said.find(way); !damage_.empty() && at != run.said.npos) {
+            const std::string name =
+                run.said.substr(at + way.size(), run.said.find('\'', at + 1) - at - way.size());
+            const pid_t child = start({programs_ / "zaradmc", "-storage=" + (disk() / "server").string(),
+                                       "register", "node", name, "password=torment-1"},
+                                      top_ / "registered");
+            waitpid(child, nullptr, 0);
+            run = zarc({"incremental", source()});
+        }
         if (run.status != 0 && run.status != 4) {
             faults_.push_back("an undisturbed backup fails: " + run.said);
             return;
@@ -357,7 +373,7 @@ private:
     }
 
     void torment() {
-        switch (below(hasDisk_ ? 10 : 9)) {
+        switch (below(hasDisk_ ? 11 : 10)) {
             case 0:
                 return backUp();
             case 7:
@@ -386,6 +402,8 @@ private:
                 return quietly([this] { loseCatalogue(); });
             case 6:
                 return server_ ? talkNonsense() : backUp();
+            case 9:
+                return archive();
             default:
                 return starve();
         }
@@ -448,6 +466,7 @@ private:
             result = zarc({"check", "-repair", folder});
         }
         if (result.status < 0 || result.status > 8) faults_.push_back("a check fails: " + result.said);
+        if (result.status != 0) damage_ += result.said;
         server_ = server;
     }
 
@@ -488,20 +507,67 @@ private:
 
     // --- The proof ---
 
+    // With or without the name of the folder itself.
+    static Tree cameTo(const fs::path& target) {
+        return treeAt(fs::exists(target / "source") ? target / "source" : target);
+    }
+
+    // One that was cut off says so, or somebody deletes what he takes for archived.
+    void archive() {
+        did("killed within an archive");
+        const std::string description = "-description=" + std::to_string(runs_);
+        const std::vector<std::string> line = {"archive", source().string() + "/", description};
+        (void)zarc(line, anyMoment());
+        const Tree tree = treeAt(source());
+        for (const bool isWhole : {false, true}) {
+            if (isWhole) (void)zarc(line);
+            const fs::path target = top_ / "retrieved";
+            const Ended run = zarc({"retrieve", source().string() + "/", target.string() + "/", description});
+            const bool isCutOff = run.said.find("not complete") != run.said.npos;
+            if (run.status == 0 ? isCutOff || cameTo(target) != tree : isWhole && isCutOff)
+                faults_.push_back("an archive has " + std::to_string(cameTo(target).size()) + " of " +
+                                  std::to_string(tree.size()) + " files, status " +
+                                  std::to_string(run.status) + "\n" + run.said);
+            fs::remove_all(target);
+        }
+    }
+
+    // A restore that is killed goes on until it has come to its end.
+    Ended restore(std::vector<std::string> line) {
+        line.push_back("-replace=all");
+        if (below(2) == 0) return zarc(line);
+        did("killed within a restore");
+        Ended run = zarc(line, anyMoment());
+        while (run.status < 0) {
+            const bool again = below(3) == 0;
+            run = zarc({"restart", "restore"}, again ? std::optional(anyMoment()) : std::nullopt);
+        }
+        if (run.said.find("No restore was interrupted") == run.said.npos) return run;
+        const Tree before = treeAt(top_ / "restored");  // it had come to its end, or not begun
+        run = zarc(line);
+        if (!before.empty() && treeAt(top_ / "restored") != before)
+            faults_.push_back("a restore that was killed half done is not known any more");
+        return run;
+    }
+
     void verify() {
         const fs::path target = top_ / "restored";
         fs::remove_all(target);
-        const Ended run = zarc({"restore", source().string() + "/", target.string() + "/", "-replace=all"});
+        const fs::path set = top_ / "set";
+        const bool asSet = below(4) == 0 && zarc({"make", "backupset", set, "-replace=all"}).status == 0;
+        std::vector<std::string> line = {"restore", source().string() + "/", target.string() + "/"};
+        if (asSet) line.insert(line.begin() + 1, {"backupset", set});
+        const Ended run = restore(std::move(line));
         if (run.status < 0) return;
-        // With or without the name of the folder itself.
-        Tree restored = treeAt(fs::exists(target / "source") ? target / "source" : target);
+        const Tree restored = cameTo(target);
+        const std::string said = run.said + damage_;
         std::set<std::string> names, here, back;
         for (const auto& [name, content] : treeAt(source())) here.insert(content);
         for (const auto& [name, content] : restored) back.insert(content);
         // Whatever it is called by now: runs that were cut off since take nothing away.
         for (const auto& [name, content] : reported_)
             if (here.contains(content) && !back.contains(content) && !moved_.contains(content) &&
-                run.said.find("/" + name) == run.said.npos)
+                said.find("/" + name) == said.npos)
                 faults_.push_back(name + " is still there, and came back by none of its names, status " +
                                   std::to_string(run.status) + "\n" + run.said);
         for (const auto& [name, content] : reported_) names.insert(name);
@@ -516,7 +582,7 @@ private:
                 ++whole_;
                 continue;
             }
-            if (run.said.find("/" + name) != run.said.npos) {
+            if (said.find("/" + name) != said.npos) {
                 ++named_;
                 continue;
             }
@@ -544,6 +610,7 @@ private:
     std::map<std::string, std::set<std::string>> since_;  // what else there was
     std::set<std::string> moved_;                         // while a backup ran
     Tree seen_;                                           // the last that was remembered
+    std::string damage_;                                  // what checks have said since that backup
     std::chrono::microseconds usual_{100'000};            // how long a run takes
     std::vector<std::string> deeds_, faults_;
     std::size_t runs_ = 0, whole_ = 0, named_ = 0;
