@@ -141,7 +141,8 @@ std::string movedFolder(const std::string& store, const std::string& folder) {
         const auto isBackedUp = [&](const Line& one) {
             return one.store == store && (one.folder == "/" || isBelow(other, one.folder));
         };
-        if (birthMarkOf(other) == line->before && std::filesystem::is_directory(other, unseen) &&
+        if (birthMarkOf(other) == line->before &&
+            std::filesystem::is_directory(std::filesystem::symlink_status(other, unseen)) &&  // no link to it
             std::ranges::none_of(known, isBackedUp) && !hasMostOf(folder, other))
             return other;
     }
