@@ -7,6 +7,7 @@
 #include <random>
 #include <vector>
 
+#include "base/codes.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "vm/host/disks/disk_files.h"
@@ -91,6 +92,16 @@ TEST(NewDisk, isNeverWhereSomebodysLinkLeads) {
     EXPECT_TRUE(disk.open(folder + "/web-vda.qcow2", "raw").failed());
     removeDisk(host.get(), folder + "/web-vda.qcow2");
     EXPECT_EQ(machine.read("other/web-vda.qcow2"), "root's");
+}
+
+// Its machine would come back without it.
+TEST(NewDisk, failsWhenSomebodyHasDeletedIt) {
+    const TestMachine machine;
+    machine.write("web-vda.raw", "before");
+    NewDisk disk;
+    ASSERT_TRUE(disk.open(machine.linuxPath("web-vda.raw"), "raw").ok());
+    std::filesystem::remove(machine.linuxPath("web-vda.raw"));
+    EXPECT_EQ(disk.close(), rc::writeFailed);
 }
 
 // A qcow2 file's head, as far as it tells what is below.

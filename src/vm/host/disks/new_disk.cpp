@@ -1,6 +1,7 @@
 #include "vm/host/disks/new_disk.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -194,7 +195,10 @@ Rc NewDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
 Rc NewDisk::close() {
     if (!file_.open()) return {};
     const bool isThere = fsync(file_.number()) == 0;
+    struct stat about {};
+    const bool isRemoved = fstat(file_.number(), &about) == 0 && about.st_nlink == 0;
     const bool isClosed = file_.close();
+    if (isRemoved) return failure(rc::writeFailed, name_ + " was deleted while it was written");
     return isThere && isClosed ? Rc() : failure(rc::writeFailed, name_ + " can't be written");
 }
 
