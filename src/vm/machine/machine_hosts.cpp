@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
@@ -13,7 +14,10 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "platform/files/files.h"
+#include "platform/files/folder.h"
 #include "platform/files/home.h"
+#include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
@@ -29,6 +33,19 @@ namespace {
 // Where runs keep what they know of machines. Nobody needs to be root for it.
 void settleFolder(clientOptions& options) {
     if (options.vmBackDir.empty()) options.vmBackDir = windowsPathOf(homeDirectory() + "/machines");
+}
+
+// Notes there say which machines a killed run has left unfinished, and those go.
+Rc checkFolder(const clientOptions& options) {
+    const std::u16string place = vmWorkingFolder(options);
+    (void)psCreatePrivateDir(place);  // before somebody else does
+    DWORD error = 0;
+    const FolderPtr folder = Folder::open(place + u'\\', Folder::Links::trusted, error);
+    const OthersAround others = folder ? othersAround(folder->number()) : OthersAround();
+    const bool isShared = others.mayEnter && others.mayExchange();
+    if (folder ? !isShared : error != ERROR_UNTRUSTED_MOUNT_POINT) return {};
+    nlPrintf(27781, typedPathOf(place));
+    return rc::accessDenied;
 }
 
 // Somebody else's login is kept for each host.
@@ -90,6 +107,7 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
             settleLogin(settled);
             return Rc();
         });
+        if (rc.ok()) rc = checkFolder(*options->read());
         if (rc.ok()) rc = findOlderProduct(*options->read(), operation);
         if (rc.failed()) return rc;
     }
