@@ -222,15 +222,25 @@ private:
             if (*date) *date = clock.toTheirs(**date);
     }
 
-    // A day means what there was when the backups of these folders had ended by then; of those in a list
-    // nobody knows the folders yet. What has not ended once is a part, and people would take it for all.
+    // False for a list that is too long to be read twice.
+    bool findListedPlaces(std::vector<fileSpec_t>& places) {
+        auto entry = list_->next();
+        for (; entry && list_->count() <= mostReadTwice; entry = list_->next())
+            if (fileSpec_t spec; entry->rc.ok() && parseRestOperand(entry->path, *server_, spec).ok())
+                places.push_back(std::move(spec));
+        list_->rewind();
+        return !entry;
+    }
+
+    // A day means what there was when the backups of these folders had ended by then. What has not ended once
+    // is a part, and people would take it for all.
     void findDay() {
         if (command_.set || !command_.bringsObjects || command_.repository != Repository::backup) return;
         std::vector<fileSpec_t> places;
         for (const std::u16string& path : paths_)
             if (fileSpec_t spec; parseRestOperand(path, *server_, spec).ok())
                 places.push_back(std::move(spec));
-        if (list_)
+        if (list_ && typedDay_ && !findListedPlaces(places))
             for (const ServerCorrEntryPtr& fileSpace : table_->ctGetItems())
                 places.emplace_back().fsID = fileSpace->fsID;
         days_.emplace(*session_, node_, typedDay_);
@@ -477,19 +487,18 @@ private:
     }
 
     std::u16string folderOfList() {
-        constexpr std::uint32_t most = 10'000;  // to look through more takes too long
         std::u16string folder;
         const auto isBelow = [&](const std::u16string& path) {
             return (path + u'\\').starts_with(folder + u'\\');
         };
-        for (auto entry = list_->next(); entry && list_->count() <= most; entry = list_->next()) {
+        for (auto entry = list_->next(); entry && list_->count() <= mostReadTwice; entry = list_->next()) {
             if (entry->rc.failed()) continue;
             if (folder.empty()) folder = entry->path;
             while (!folder.empty() && !isBelow(entry->path))
                 folder.resize(folder.find(u'\\') == folder.npos ? 0 : folder.rfind(u'\\'));
             if (folder.empty()) break;
         }
-        const bool isAll = list_->count() <= most && !folder.empty();
+        const bool isAll = list_->count() <= mostReadTwice && !folder.empty();
         list_->rewind();
         return isAll ? folder : u"C:";
     }
@@ -831,6 +840,7 @@ private:
     const std::u16string node_;         // whose files they are; empty: this machine's
     std::u16string destination_;
     std::shared_ptr<FileList> list_;
+    static constexpr std::uint32_t mostReadTwice = 10'000;  // lines of a list
     static constexpr std::size_t mostTyped = 100;
     std::vector<std::u16string> listed_;  // the first ones
     // Of all that are listed, and whose each is: hashes, for a million names take room.
