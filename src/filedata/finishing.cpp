@@ -122,7 +122,7 @@ Rc setSecurity(DataHandle& object) {
         object.security = withRightsOfBoth(object.file.get(), object.security);
     if (object.isDirectory() && !isOld) markFinished(object.file.get());
     const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
-    if (!error && isOld) tellRights(object, before, wanted);
+    if (!error && isOld && !ReplacedFolders::haveMade(object.file.get())) tellRights(object, before, wanted);
     if (!error) return {};
     ZAR_TRACE(TR_FILEOPS,
               "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,

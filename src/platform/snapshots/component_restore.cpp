@@ -314,9 +314,9 @@ DWORD ComponentRestore::closeToOthers() {
     // Who is not root could not enter, either. The system's own folders are others' at any moment.
     const bool isClosed = writer_ && writer_->usage() == WriterUsage::userData && geteuid() == 0;
     if (isClosed) record_.noteModes();
-    ReplacedFolders::Folders folders;
+    std::vector<ReplacedFolders::Folder> folders;
     for (const RestoreRecord::Place& place : record_.places)
-        if (place.isFolder) folders.emplace_back(place.path, place.number);
+        if (place.isFolder) folders.push_back({place.path, place.number, !place.made.empty()});
     replacedFolders_.emplace(folders, record_.notesOfFiles());
     if (access(record_.notesOfFiles().c_str(), F_OK) != 0) return errorFromErrno(errno);
     if (const DWORD error = record_.write(RestoreRecord::Phase::coming)) return error;

@@ -27,7 +27,7 @@ struct RestoredFolder {
     dev_t device = 0;
     ino_t number = 0;
     mode_t mode = 0;
-    bool isClosed = false;
+    bool isClosed = false, isNew = false;
 
     bool change(bool closes) {
         struct stat now {};
@@ -62,15 +62,17 @@ RestoredFolder* find(HANDLE folder) {
 
 }  // namespace
 
-ReplacedFolders::ReplacedFolders(const Folders& folders, const std::string& notes) {
+ReplacedFolders::ReplacedFolders(const std::vector<Folder>& folders, const std::string& notes) {
     Restored restored;
-    for (const auto& [folder, number] : folders) {
-        Descriptor opened(LinuxPath(folder, Folder::Links::trusted).open(O_RDONLY | O_DIRECTORY));
+    for (const auto& [path, number, isNew] : folders) {
+        Descriptor opened(LinuxPath(path, zar::Folder::Links::trusted).open(O_RDONLY | O_DIRECTORY));
         struct stat facts {};
         // Another one may have its name by now.
         if (opened.open() && fstat(opened.number(), &facts) == 0 && facts.st_ino == number)
-            restored.folders.push_back(
-                {.opened = std::move(opened), .device = facts.st_dev, .number = facts.st_ino});
+            restored.folders.push_back({.opened = std::move(opened),
+                                        .device = facts.st_dev,
+                                        .number = facts.st_ino,
+                                        .isNew = isNew});
     }
     restored.notes =
         Descriptor(::open(notes.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600));
@@ -111,6 +113,13 @@ bool ReplacedFolders::contain(HANDLE folder) {
     if (standing == 0) return false;
     const std::lock_guard lock(mutex);
     return find(folder) != nullptr;
+}
+
+bool ReplacedFolders::haveMade(HANDLE folder) {
+    if (standing == 0) return false;
+    const std::lock_guard lock(mutex);
+    const RestoredFolder* const found = find(folder);
+    return found && found->isNew;
 }
 
 void ReplacedFolders::comes(HANDLE file) {

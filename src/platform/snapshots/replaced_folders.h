@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "platform/types.h"
@@ -17,9 +16,12 @@ namespace zar {
 
 class ReplacedFolders : NoCopy {
 public:
-    // Paths, and the numbers that those folders had when all that was in them went aside.
-    using Folders = std::vector<std::pair<std::string, std::uint64_t>>;
-    ReplacedFolders(const Folders& folders, const std::string& notes);
+    struct Folder {
+        std::string path;
+        std::uint64_t number;  // that it had when all that was in it went aside
+        bool isNew;            // the restore has made it
+    };
+    ReplacedFolders(const std::vector<Folder>& folders, const std::string& notes);
     ~ReplacedFolders();
 
     // Only root may enter them until they are opened, with what is in them on the disk. Then they have the
@@ -28,6 +30,7 @@ public:
     DWORD open();
 
     static bool contain(HANDLE folder);
+    static bool haveMade(HANDLE folder);  // nobody had it before
     // While one stands, a closed folder has its rights, and may get others.
     class WithRights : NoCopy {
     public:
