@@ -11,6 +11,8 @@
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/operands.h"
+#include "wire/filespace_verbs.h"
+#include "wire/transaction_verbs.h"
 
 namespace zar {
 namespace {
@@ -65,6 +67,12 @@ TEST_F(RunSpeed, foldersShareProducersAndSessions) {
     }
     EXPECT_EQ(backUp(operands, 10).objectsSent, 20U * 51U);
     EXPECT_EQ(backUp(operands, 10).objectsSent, 0U);
+
+    // The server hears that each was looked through, and writes that down for all at once.
+    const int notes = server.count<verb::FSUpdEnhanced>(), votes = server.count<verb::EndTxnEnhanced>();
+    EXPECT_EQ(backUp(operands, 2).objectsSent, 0U);
+    EXPECT_GE(server.count<verb::FSUpdEnhanced>() - notes, 20);  // and how full the disk is, if that changes
+    EXPECT_LT(server.count<verb::EndTxnEnhanced>() - votes, 20);
 }
 
 }  // namespace

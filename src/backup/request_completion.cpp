@@ -1,5 +1,6 @@
 #include "backup/request_completion.h"
 
+#include <set>
 #include <utility>
 
 #include "backup/backup_controller.h"
@@ -18,7 +19,9 @@
 #include "localdb/fs_statistics.h"
 #include "object/file_names.h"
 #include "platform/text/text_bytes.h"
+#include "session/conversation/transaction.h"
 #include "session/session.h"
+#include "session/session_check.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "verbs/file_space_verbs.h"
@@ -35,6 +38,11 @@ Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
     const std::u16string& type = space.corrEntry->info.fsType;
     if (!atServer || type.empty() || atServer->fsType == type) return {};
     return fsTypeUpdate(session, fmGetRealFsName(request.fileSpec), type);
+}
+
+// For a fail-over the dates of the transactions alone count, which are noted here, too.
+bool notesParts(SessionObject& session) {
+    return sessTestFuncMap(session, ServerFunction::version7_1) && !session.options()->failOverMode;
 }
 
 // The server counts the next backup from this one's date, but only when the whole file space
@@ -55,10 +63,9 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
         if (!sessTestFuncMap(session, ServerFunction::version7_1)) return {};
         const BackupKind* const kind = kindOf(request.opType);
         const bool archives = kind && kind->archives();
-        // For a fail-over the dates of the transactions alone count, which are noted here, too.
-        const std::uint64_t action = session.options()->failOverMode ? 0
-                                     : archives                      ? fsUpdate::archiveStored
-                                                                     : fsUpdate::backupStored;
+        const std::uint64_t action = !notesParts(session) ? 0
+                                     : archives           ? fsUpdate::archiveStored
+                                                          : fsUpdate::backupStored;
         if (!listed && (action != 0 || hasRun)) (void)tell(action);
         if (listed)
             for (const std::uint32_t fileSpace : *listed->fileSpaces) (void)tellOf(fileSpace, action);
@@ -97,7 +104,44 @@ void saveStatistics(const baSpec& request) {
     if (!isSaved) ZAR_TRACE(TR_STATS, "completeRequest(): the figures were not saved\n");
 }
 
-void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
+// A transaction for each of 500 folders without a change takes longer than their backup. Who is killed before
+// it has told of some tells of them the next time.
+bool mayWait(const txnConCtx& ctx, const funcSpecInfo& funcSpec) {
+    const baSpec& request = funcSpec.request;
+    return ctx.gathersEnded && !funcSpec.hasSent && !request.fsUpdateStart &&
+           request.opType == RequestType::incremental && !request.extras.find<KnownObjects>() &&
+           !request.extras.find<FileListRequest>() && notesParts(*ctx.session);
+}
+
+void tellSteps(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
+    for (RequestStep* step : backupKinds().steps) step->noted(ctx, funcSpec);
+}
+
+void noteEnd(txnConCtx& ctx, funcSpecInfo& funcSpec) {
+    funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
+    if (funcSpec.rc().ok()) tellSteps(ctx, funcSpec);
+}
+
+// In one transaction.
+Rc noteTogether(SessionObject& session, const std::vector<funcSpecPtr>& ended) {
+    Transaction transaction(session);
+    if (const Rc rc = transaction.begin(); rc.failed()) return rc;
+    std::set<std::uint32_t> dated;
+    for (const funcSpecPtr& one : ended) {
+        const std::uint32_t fileSpace = one->request.fileSpec.fsID;
+        const std::string run = nameOfRun(one->request);
+        const std::uint64_t date = dated.insert(fileSpace).second ? fsUpdate::backupStored : 0;
+        const Rc rc = cuFSUpdEnhanced(session, {.fsID = fileSpace,
+                                                .actions = date | (run.empty() ? 0 : fsUpdate::runEnds),
+                                                .fsInfo = bytesOf(run),
+                                                .ownTransaction = false});
+        if (rc.failed()) return rc;
+    }
+    return transaction.end();
+}
+
+void completeRequest(txnConCtx& ctx, const funcSpecPtr& ended) {
+    funcSpecInfo& funcSpec = *ended;
     const bool aborted = ctx.controller.bacIsAborted();
     const bool alive = ctx.session && !aborted && funcSpec.rc().ok() && checkSession(*ctx.session).ok();
     const baSpec& request = funcSpec.request;
@@ -108,9 +152,10 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     if (request.fsStats && funcSpec.workDone) saveStatistics(request);
     if (alive && funcSpec.rc().ok()) {
         if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
-        if (funcSpec.rc().ok()) funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
-        if (funcSpec.rc().ok())
-            for (RequestStep* step : backupKinds().steps) step->noted(ctx, funcSpec);
+        if (funcSpec.rc().ok() && mayWait(ctx, funcSpec))
+            ctx.ended.push_back(ended);
+        else if (funcSpec.rc().ok())
+            noteEnd(ctx, funcSpec);
     }
     if (kind && kind->reportsItsEnd()) {
         StatusChange end;
@@ -144,7 +189,24 @@ void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
     ZAR_TRACE(TR_TXN, "tlPostProcessTxnSpec(): request %u, rc %d, the last one: %d", funcSpec->request.specId,
               rc, last);
     if (!last) return ctx.controller.storedSome(*funcSpec);
-    if (!waitsForOthers(ctx, funcSpec)) completeRequest(ctx, *funcSpec);
+    if (!waitsForOthers(ctx, funcSpec)) completeRequest(ctx, funcSpec);
+    constexpr std::size_t mostEnded = 256;
+    if (ctx.ended.size() >= mostEnded) noteEnded(ctx);
+}
+
+void noteEnded(txnConCtx& ctx) {
+    const std::vector<funcSpecPtr> ended = std::exchange(ctx.ended, {});
+    if (ended.empty() || !ctx.session) return;
+    SessionObject& session = *ctx.session;
+    // Who ends a run waits for no new session.
+    if (ctx.controller.bacIsAborted() ? session.state() != sSignedOn : checkSession(session).failed()) return;
+    const bool isNoted = noteTogether(session, ended).ok();
+    for (const funcSpecPtr& one : ended) {
+        if (isNoted)
+            tellSteps(ctx, *one);
+        else
+            noteEnd(ctx, *one);  // the others are not to blame
+    }
 }
 
 void GroupAssign(txnConCtx& ctx, txnSpec& spec) {

@@ -11,6 +11,10 @@ namespace zar {
 // there is a session.
 void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc);
 
+// The server learns of the requests that wait for it in the context. Before anything else is sent, and when
+// nothing more comes; the session's lock is held.
+void noteEnded(txnConCtx& ctx);
+
 // Objects that the server has join the group that the transaction was for.
 void GroupAssign(txnConCtx& ctx, txnSpec& spec);
 

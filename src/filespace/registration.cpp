@@ -98,6 +98,13 @@ Rc add(SessionObject& session, std::u16string_view fsName, const fsStatInfo_t& i
     return rc == rc::fileSpaceExists ? rc::success : rc;  // another session was quicker
 }
 
+// As exactly as people read it. Each folder that is backed up would cost a transaction for the rest.
+bool hasAbout(const FileSpaceRecord& record, const fsStatInfo_t& info) {
+    const std::uint64_t used = info.fsOccupancy, known = record.occupancy;
+    return record.capacity == info.fsCapacity &&
+           (used > known ? used - known : known - used) <= info.fsCapacity / 1000;
+}
+
 Rc bringUpToDate(SessionObject& session, const fsStatInfo_t& info, FileSpaceRecord& record) {
     constexpr std::size_t oldSize = 8;  // records of the first clients: only the drive, in the last byte
     FileSpaceUpdate update{.fsID = record.fsID,
@@ -121,6 +128,7 @@ Rc bringUpToDate(SessionObject& session, const fsStatInfo_t& info, FileSpaceReco
         if (rc.failed()) return rc;
         newInfo = record.fsInfo;
         fsReplaceRecord(newInfo, built);
+        if (newInfo == record.fsInfo && hasAbout(record, info)) return {};
     }
     update.fsInfo = newInfo;
     const Rc rc = cuFSUpdEnhanced(session, update);

@@ -3,10 +3,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "backup/sending/consumer_dedup.h"
 #include "backup/sending/packing_tools.h"
 #include "backup/transactions/confirm_settings.h"
+#include "backup/transactions/func_spec_info.h"
 #include "base/answer.h"
 #include "base/rc.h"
 #include "base/threads/crew.h"
@@ -53,6 +55,10 @@ struct txnConCtx {
     bool mountAsked = false;  // in this server transaction
 
     bool noNotes = false;  // no sealed note could be written
+
+    // Requests that are over and have sent nothing: the server hears of many at once (noteEnded).
+    bool gathersEnded = false;
+    std::vector<funcSpecPtr> ended;
 };
 
 }  // namespace zar

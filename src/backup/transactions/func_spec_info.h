@@ -76,6 +76,7 @@ public:
 
     std::atomic<std::uint32_t> failCount{0};  // BackupEvent::requestFailures counts here
     std::atomic<bool> workDone{false};        // a walk or sender did what the request asked for
+    std::atomic<bool> hasSent{false};         // the server has noted that it began
     std::atomic<bool> triedLater{false};      // it was put back among those that wait
 
     // --- Life: the producer counts as one, and so does each queued transaction ---

@@ -58,6 +58,7 @@ private:
     Next passOn(txnSpecPtr spec);
     void fail(txnSpecPtr spec);
     void finishUnsent(txnSpecPtr spec);
+    void tellEnded();
 
     void giveUp(const funcSpecPtr& request);
     txnSpecPtr nextGone(const funcSpecPtr& request) noexcept;
@@ -82,6 +83,7 @@ QzcTxnConsumer::QzcTxnConsumer(QzcBackupController& controller, TxnSlotPtr slot,
       beside_(std::move(beside)),
       share_(share),
       ctx_(controller, controller.status_->ccAddTasklet(beside_)) {
+    ctx_.gathersEnded = !controller.dispatcher_;  // whose next requests may wait for the end of others
     ZAR_TRACE(TR_THREAD, "====> Consumer Thread (%p) created", this);
 }
 
@@ -102,6 +104,7 @@ void QzcTxnConsumer::Run() {
     }
     try {
         for (const funcSpecPtr& request : controller_.takeStored()) giveUp(request);
+        tellEnded();
     } catch (const std::bad_alloc&) {
         controller_.lacksMemory();
     }
@@ -180,6 +183,7 @@ QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<Sessi
             fail(std::move(spec));
             return Next::goOn;
         }
+        noteEnded(ctx_);
     }
     send(*spec);
     return HandleRcPrivFlush(std::move(spec), lock);
@@ -188,6 +192,7 @@ QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<Sessi
 // For the first time or again.
 void QzcTxnConsumer::send(txnSpec& spec) {
     BackupKind* const kind = kindOf(spec.funcSpec->request.opType);
+    if (!spec.items.empty()) spec.funcSpec->hasSent = true;
     spec.result = kind && !spec.items.empty() ? kind->send(ctx_, spec) : Rc();
     if (spec.result.ok() && !spec.idList.empty()) GroupAssign(ctx_, spec);
 }
@@ -279,6 +284,17 @@ void QzcTxnConsumer::finishUnsent(txnSpecPtr spec) {
     }
     if (lackedRoom) tlReportFailedObjects(ctx_, *spec, rc::noServerSpace);
     tlPostProcessTxnSpec(ctx_, std::move(spec), rc::runEnded);
+}
+
+// With the session at hand, as the end of each.
+void QzcTxnConsumer::tellEnded() {
+    const std::shared_ptr<SessionObject> own = ctx_.session;
+    if (!own) ctx_.session = beside_;
+    if (ctx_.session && !ctx_.ended.empty()) {
+        const SessionLock lock(*ctx_.session);
+        noteEnded(ctx_);
+    }
+    ctx_.session = own;
 }
 
 // --- What is gone ---
