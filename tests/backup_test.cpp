@@ -628,7 +628,6 @@ TEST_F(Backup, tellsOfFoldersThatAreExchangedWhileItRuns) {
     const Present<BackupKinds> present(kinds);
     EXPECT_GT(backUp(u"C:\\data\\").failed, 0U);
     EXPECT_EQ(std::ranges::count(told, Rc(rc::movesOn)), std::ssize(told));
-    EXPECT_EQ(atServer().count("/data/a/one") + atServer().count("/data/z/two"), 2U);
 }
 
 class BackupOfSecrets : public Backup {

@@ -164,7 +164,6 @@ private:
     Rc readAgain(const std::u16string& path);
     Rc giveUpOldNames();
     Rc tellExchanged();
-    void keepWhatLiesIn(const fileSpec_t& directory);
 
     // --- What is gone from the client ---
     bool keepsFolder(const fileSpec_t& object, Rc& rc);
@@ -360,6 +359,8 @@ FolderPtr IncrementalWalk::openAgain(const std::u16string& path) {
     return nullptr;
 }
 
+// What lies there by now may be in none. Nor does the server keep it where it was: that folder's record may
+// be of one that is more open.
 Rc IncrementalWalk::tellExchanged() {
     for (const std::u16string& path : exchanged_) {
         bool isTold = false;  // with one above it
@@ -367,24 +368,9 @@ Rc IncrementalWalk::tellExchanged() {
              !isTold && (end = path.rfind(u'\\', end - 1)) != path.npos && end > 0;)
             isTold = exchanged_.contains(path.substr(0, end));
         if (isTold) continue;
-        const fileSpec_t directory = objectAt(path, {});
-        keepWhatLiesIn(directory);
-        if (const Rc rc = fail(directory, rc::movesOn); rc.failed()) return rc;
+        if (const Rc rc = fail(objectAt(path, {}), rc::movesOn); rc.failed()) return rc;
     }
     return {};
-}
-
-// Where it was before it counts as gone, and the server has it by that name alone.
-void IncrementalWalk::keepWhatLiesIn(const fileSpec_t& directory) {
-    DirEntryList directories;
-    FileEntryList files;
-    if (fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).failed()) return;
-    for (const FileEntry::Ptr& file : files.entries) ctx_.controller.unread.add(file->attrib());
-    for (const std::unique_ptr<DirEntry>& entry : directories) {
-        ctx_.controller.unread.add(entry->attrib);
-        if (entry->isDirectory() && !entry->attrib.isLink())
-            keepWhatLiesIn(directoryIn(directory, entry->name));
-    }
 }
 
 FolderPtr IncrementalWalk::openFolder(const std::u16string& path) const {
