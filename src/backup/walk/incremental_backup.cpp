@@ -36,6 +36,7 @@
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
+#include "filedata/open_names.h"
 #include "filespace/server_corr_table.h"
 #include "filespace/stored_contents.h"
 #include "localdb/codes.h"
@@ -276,6 +277,17 @@ Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
     }
     if (rc == rc::notMounted) return passMissingDisk(object);
     if (rc.failed() && !isAbsent) return fail(object, rc);
+    // It is held till all in it is compared: else its record could go alone, above what another has left.
+    FolderPtr held;
+    if (rc.ok() && withAllBelow && entry.isDirectory() && object.folder && !entry.attrib.isLink()) {
+        DWORD error = 0;
+        held = fioOpenFolder(directoryIn(object, entry.name), entry.seen, error);
+        if (error == ERROR_FILE_INVALID) {  // another one lies there by now
+            noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);
+            return {};
+        }
+        entry.folder = held;
+    }
     if (looks_ > 0 && (rc == rc::notFound || rc == rc::pathNotFound)) {  // it has moved on just now
         ctx_.list.tlGetFuncSpecInfo()->missed.add(object, entry.attrib);
         return {};

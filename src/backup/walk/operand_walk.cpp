@@ -247,8 +247,10 @@ Rc OperandWalk::readHeld(fileSpec_t directory, DirEntry& entry) {
 
 Rc OperandWalk::walkInto(const fileSpec_t& object, const DirEntry& entry) {
     if (!isEntered(entry)) return {};
+    fileSpec_t below = directoryIn(object, entry.name);
+    if (FolderPtr open = entry.folder.lock()) below.folder = std::move(open);
     const bool wasAlone = std::exchange(isAlone_, false);
-    const Rc rc = PrivIncrFileSpace(directoryIn(object, entry.name), false, entry.seen);
+    const Rc rc = PrivIncrFileSpace(std::move(below), false, entry.seen);
     isAlone_ = wasAlone;
     return rc;
 }
