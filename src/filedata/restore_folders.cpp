@@ -162,6 +162,13 @@ bool RestoreFolders::isNew(View path) {
     return known != known_.end() && known->second.isNew;
 }
 
+Rc RestoreFolders::findName(View path, const Way& way, FolderPtr& above, std::u16string& name) {
+    const std::size_t end = path.rfind(u'\\');
+    const Rc rc = find(path.substr(0, end), way, above);
+    if (rc.ok()) name = above->nameOf(path.substr(end + 1));
+    return rc;
+}
+
 Rc RestoreFolders::findOnce(View path, const Way& way, FolderPtr& folder) {
     if (const auto known = open_.find(std::u16string(path)); known != open_.end()) {
         folder = known->second;

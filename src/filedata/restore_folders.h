@@ -39,6 +39,8 @@ public:
     // rc::directoryExpected: something else is on the way. rc::folderExchanged: another folder is there than
     // before, and others may do other things with it. rc::pathNotFound without Way::makes.
     Rc find(std::u16string_view path, const Way& way, FolderPtr& folder);
+    // A file's name by way of its folder, which `above` holds open.
+    Rc findName(std::u16string_view path, const Way& way, FolderPtr& above, std::u16string& name);
     // It was removed meanwhile.
     void forget(std::u16string_view path);
 

@@ -10,7 +10,6 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/attribute_record.h"
-#include "filedata/blocks/hard_links.h"
 #include "filedata/blocks/security_access.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
@@ -127,8 +126,8 @@ void RestoreRun::makeMoreNames() {
 DWORD RestoreRun::addName(const std::u16string& name, const std::u16string& other) {
     FolderPtr folder, otherFolder;
     std::u16string here, there;
-    if (findName(folders, name, {}, folder, here).failed() ||
-        findName(folders, other, {.makes = true}, otherFolder, there).failed())
+    if (folders.findName(name, {}, folder, here).failed() ||
+        folders.findName(other, {.makes = true}, otherFolder, there).failed())
         return ERROR_PATH_NOT_FOUND;
     DirectoryEntry mine, theirs;
     if (const DWORD error = readEntry(here, mine)) return error;

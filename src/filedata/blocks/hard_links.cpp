@@ -44,8 +44,7 @@ DWORD replaceByLink(const std::u16string& name, const std::u16string& other, con
     if (!error && !isSameFile(linked, seen)) error = ERROR_FILE_INVALID;
     if (!error && uc_MoveFileEx(beside, name, MOVEFILE_REPLACE_EXISTING, error)) return ERROR_SUCCESS;
     // Somebody has the name open: it changes when the engine starts next.
-    const std::u16string besidePath =
-        path.substr(0, path.rfind(u'\\')) + beside.substr(beside.rfind(u'\\'));
+    const std::u16string besidePath = path.substr(0, path.rfind(u'\\')) + beside.substr(beside.rfind(u'\\'));
     if (error == ERROR_SHARING_VIOLATION && (error = moveAtRestart(besidePath, path)) == 0)
         return ERROR_SUCCESS;
     DWORD ignored = 0;
@@ -83,14 +82,6 @@ std::vector<std::u16string> followedNames(std::u16string_view own, std::u16strin
     return names;
 }
 
-Rc findName(RestoreFolders& folders, std::u16string_view path, const RestoreFolders::Way& way,
-            FolderPtr& above, std::u16string& name) {
-    const std::size_t end = path.rfind(u'\\');
-    const Rc rc = folders.find(path.substr(0, end), way, above);
-    if (rc.ok()) name = above->nameOf(path.substr(end + 1));
-    return rc;
-}
-
 void linkToOtherName(const DataHandle& object) {
     if (!object.run || object.attrib.dep.hardLinksHash == 0) return;
     LocalName now;
@@ -107,8 +98,8 @@ void linkToOtherName(const DataHandle& object) {
     std::u16string name, otherName;
     DirectoryEntry mine, theirs;
     RestoreFolders& folders = object.run->folders;
-    if (findName(folders, now.path, {}, folder, name).failed() ||
-        findName(folders, *other, {}, otherFolder, otherName).failed() || readEntry(name, mine) ||
+    if (folders.findName(now.path, {}, folder, name).failed() ||
+        folders.findName(*other, {}, otherFolder, otherName).failed() || readEntry(name, mine) ||
         readEntry(otherName, theirs))
         return;
     const bool joined = isSameFile(mine, theirs);

@@ -10,7 +10,6 @@
 #include <string_view>
 #include <vector>
 
-#include "filedata/restore_folders.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 
@@ -24,10 +23,6 @@ struct DataHandle;
 // root of the volume.
 std::vector<std::u16string> followedNames(std::u16string_view own, std::u16string_view now,
                                           std::span<const std::u16string> others);
-
-// A file's name by way of its folder, which `above` holds open.
-Rc findName(RestoreFolders& folders, std::u16string_view path, const RestoreFolders::Way& way,
-            FolderPtr& above, std::u16string& name);
 
 // Joins a file that was restored, closed, and has other names, with the one that this
 // restore wrote first. Files that differ by now stay apart. A failure is logged.
