@@ -976,7 +976,15 @@ TEST_F(BackupWithClass, bindsFilesOnce) {
     EXPECT_EQ(again.sent + again.rebound + again.updated, 0U);
 }
 
-TEST_F(Backup, tellsOfWhatMachineAFileSpaceIs) {
+// All that is on a drive, but for what changes while it is read.
+class BackupOfAll : public Backup {
+protected:
+    explicit BackupOfAll(const char* options = "")
+        : Backup(std::string("EXCLUDE.DIR C:\\storage\nEXCLUDE.DIR C:\\home\nEXCLUDE.DIR C:\\Temp\n")
+                     .append(options)) {}
+};
+
+TEST_F(BackupOfAll, tellsOfWhatMachineAFileSpaceIs) {
     std::u16string machineType;
     const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t&) {
         verb::FSUpdEnhanced update;
@@ -992,11 +1000,9 @@ TEST_F(Backup, tellsOfWhatMachineAFileSpaceIs) {
 }
 
 // Whole file spaces, with each of the ways to hold what the server has.
-class BackupOfDrive : public Backup, public testing::WithParamInterface<const char*> {
+class BackupOfDrive : public BackupOfAll, public testing::WithParamInterface<const char*> {
 protected:
-    BackupOfDrive()
-        : Backup(std::string("EXCLUDE.DIR C:\\storage\nEXCLUDE.DIR C:\\home\nEXCLUDE.DIR C:\\Temp\n")
-                     .append(GetParam())) {}
+    BackupOfDrive() : BackupOfAll(GetParam()) {}
 
     Result backUpDrive() {
         return backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) {
