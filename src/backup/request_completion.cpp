@@ -200,9 +200,10 @@ void noteEnded(txnConCtx& ctx) {
     SessionObject& session = *ctx.session;
     // Who ends a run waits for no new session.
     if (ctx.controller.bacIsAborted() ? session.state() != sSignedOn : checkSession(session).failed()) return;
-    const bool isNoted = noteTogether(session, ended).ok();
+    const Rc rc = noteTogether(session, ended);
+    ctx.controller.bacSetRunRc(rc, {});  // where nothing is sent, only this tells that the disk fails
     for (const funcSpecPtr& one : ended) {
-        if (isNoted)
+        if (rc.ok())
             tellSteps(ctx, *one);
         else
             noteEnd(ctx, *one);  // the others are not to blame
