@@ -181,9 +181,14 @@ private:
         takeLines(request.overrideInclExclList.text({}),
                   [this](std::u16string rule) { rules_.push_back(std::move(rule)); });
     }
+    // Options alone: any other word would be one more file, or another command, than what was looked at.
     static Rc takeMore(const std::u16string& text, std::vector<std::string>& more) {
-        takeLines(text, [&](const std::u16string& word) { more.push_back(toUtf8(word)); });
-        return {};
+        bool areOptions = true;
+        takeLines(text, [&](const std::u16string& word) {
+            areOptions = areOptions && word.find_first_not_of(u'-') != word.npos && word.starts_with(u'-');
+            more.push_back(toUtf8(word));
+        });
+        return areOptions ? rc::success : rc::invalidParameter;
     }
 
     // The disks belong to this machine, too: it has to have opened them to others.

@@ -311,6 +311,25 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
     EXPECT_EQ(done.description, "why");
 }
 
+// Nobody has looked whether they are open to others.
+TEST_F(Agent, takesNoNamesAmongOptions) {
+    for (const char* const word : {"/etc/shadow", "--", "-", "vm"}) {
+        bool isDone = false;
+        work_.backUps = [&](const AgentBackup&, AgentReport&) {
+            isDone = true;
+            return Rc();
+        };
+        AgentSession session;
+        ASSERT_EQ(call(session), Rc());
+        AgentBackup backup{RequestType::selective, {{{{}, u"/srv", {}}, false}}};
+        backup.more = {"-absolute", word};
+        RemoteNews news;
+        EXPECT_TRUE(askForBackup(session.line(), backup).failed() ||
+                    hearOfBackup(session.line(), news).failed());
+        EXPECT_FALSE(isDone) << word;
+    }
+}
+
 TEST_F(Agent, answersQuestions) {
     AgentSession session;
     ASSERT_EQ(call(session), Rc());

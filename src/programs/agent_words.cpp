@@ -144,6 +144,8 @@ CommandLine lineFor(std::vector<std::string> words, const std::vector<std::strin
         if (const OptionRow* const option = optGetOptionName(toUtf16(name));
             !option || !(option->use.ways & optionBy::there))
             refused = name;
+    if (!line.command) refused = "help";
+    if (!line.agent.empty()) refused = "agent";  // to a third machine
     if (line.problem.empty() && !refused.empty())
         line.problem = "-" + refused + " can't be used with -agent.";
     return line;
