@@ -79,6 +79,7 @@ private:
     Rc selectName(std::u16string_view name, bool excluded);
     void choose(vmEntry& entry, std::u16string_view name, bool excluded, const DiskWords& disks);
     void addMissing(std::u16string_view name);
+    void chooseDisks();
     void judge();
     Rc problemOf(vmEntry& entry) const;
     void findDoubles(std::size_t at);
@@ -134,6 +135,7 @@ Rc Selection::apply() {
     selectByPlaces();
     if (!selection_.isInstanceUuid)
         if (const Rc rc = selectByNames(); rc.failed()) return rc;
+    if (selection_.isForBackup) chooseDisks();
     judge();
     tellUnmatched();
     return rc::success;
@@ -190,8 +192,6 @@ void Selection::complete(vmEntry& entry) {
                                                                  : std::u16string(shortAddress(entry));
     if (!isInFolder) nameGuest(entry);
     vmSetMountPaths(entry, options_.vmBackDir, entry.vi.vmName.view());
-    if (entry.selected && selection_.isForBackup)
-        processOptFileDiskInclExcl(options_, selection_.session, entry, DiskWords());
 }
 
 // The tool of some sites finds a machine by the name that the guest has in its network.
@@ -276,6 +276,16 @@ void Selection::addMissing(std::u16string_view name) {
     entry->selectedDomainKey = std::u16string(u"vm=").append(name);
     entry->vmBackupType = options_.vmBackupType;
     list_.push_back(std::move(entry));
+}
+
+// Of those that no name has chosen, with its words for them. Others may have been left out again.
+void Selection::chooseDisks() {
+    for (const std::unique_ptr<vmEntry>& entry : list_) {
+        const bool isInFolder = entry->vmBackupType == VmBackupType::hyperVFull;
+        if (entry->selected && entry->vmFinalRCInternal.ok() &&
+            (isInFolder || !begins(entry->selectedDomainKey, u"vm=")))
+            processOptFileDiskInclExcl(options_, selection_.session, *entry, DiskWords());
+    }
 }
 
 void Selection::judge() {

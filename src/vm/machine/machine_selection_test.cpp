@@ -160,6 +160,10 @@ TEST_F(Selecting, leavesDisksOut) {
     // Who wants no backup hears nothing of a missing disk.
     ASSERT_TRUE(optSetOptionText(input_, u"INCLUDE.VMDISK mail \"Hard Disk 7\"", optionSource::file).ok());
     EXPECT_EQ(names(u"mail"), "mail! ");
+    EXPECT_EQ(names(u"all-vm"), "web1 web2 mail! scratch ");
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(names(u"all-vm;-vm=mail"), "web1 web2 scratch ");
+    EXPECT_EQ(testing::internal::GetCapturedStdout().find("mail"), std::string::npos);
     isForBackup_ = false;
     EXPECT_EQ(names(u"mail"), "mail ");
 }

@@ -357,6 +357,9 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     });
     VmDisks choices;
     if (const Rc rc = chooseDisks(backup.vmName, wanted, description, choices); rc.failed()) return rc;
+    std::set<std::string> unwanted;
+    for (const VmDisk& choice : choices)
+        if (choice.status) unwanted.insert(choice.label);
     const auto isThere = [&](std::int32_t number, bool& exists) {
         exists = backup.disk(static_cast<std::uint32_t>(number));
         return Rc();
@@ -364,7 +367,8 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     const Rc rc = reconcileDisks(description, backup.vmName, choices, isThere);
     description.devices.removeDisks([&](const visdkVirtualDevice& disk) {
         const auto* const saved = backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
-        if (disk.diskStatus && (!saved || saved->diskObjInfo.status)) raiseGlobalRC(somethingLeftOut);
+        if (disk.diskStatus && (!saved || saved->diskObjInfo.status) && !unwanted.contains(disk.label()))
+            raiseGlobalRC(somethingLeftOut);
         return disk.diskStatus != 0;
     });
     return rc;
