@@ -132,6 +132,7 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
         return console.refuse(
             "What is only to be looked at replaces no machine: -vmname=NAME makes it beside " + machine +
             ", without -replace.");
+    if (!disks.empty() && options->replace == Replace::all) return refusePartInPlace(console, machine);
     std::shared_ptr<SessionObject> session;
     const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
     if (!isCleanup)

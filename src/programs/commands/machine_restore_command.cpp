@@ -46,7 +46,7 @@ Rc findPresent(Console& console, const std::u16string& name, Present& present) {
 }
 
 // A machine of this name that is here: only who says yes loses it. `stays`: he has said that it does.
-Rc askToReplace(Console& console, const std::u16string& name, bool& stays) {
+Rc askToReplace(Console& console, const std::u16string& name, bool hasAllDisks, bool& stays) {
     Present present = Present::no;
     stays = false;
     if (const Rc rc = findPresent(console, name, present); rc.failed() || present == Present::no) return rc;
@@ -61,6 +61,7 @@ Rc askToReplace(Console& console, const std::u16string& name, bool& stays) {
         return console.refuse(
             rc::vmNameInUse,
             "The virtual machine '" + shown + "' runs. End it first, or restore beside it: -vmname=NAME");
+    if (!hasAllDisks) return refusePartInPlace(console, shown);
     if (replace == Replace::all) return {};
     if (replace != Replace::yes &&
         !console.agrees("There is a virtual machine '" + shown + "'. Replace it and its disks?"))
@@ -74,6 +75,12 @@ Rc askToReplace(Console& console, const std::u16string& name, bool& stays) {
 }
 
 }  // namespace
+
+Rc refusePartInPlace(Console& console, const std::string& machine) {
+    return console.refuse(rc::vmNameInUse, "The virtual machine '" + machine +
+                                               "' would lose its other disks. Nothing was restored: "
+                                               "-vmname=NAME, without -replace, brings these back beside it.");
+}
 
 void readFromNode(SessionObject& session, const CommandLine& line) {
     const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
@@ -141,7 +148,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     const std::u16string disks(DiskWords::cutOff(front).text()), name(front);
     if (disks.empty() && name.find(u',') != name.npos) return restoreEach(client, console, line);
     bool stays = false;
-    if (const Rc rc = askToReplace(console, other.empty() ? name : other, stays); rc.failed() || stays)
+    if (const Rc rc = askToReplace(console, other.empty() ? name : other, disks.empty(), stays);
+        rc.failed() || stays)
         return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;

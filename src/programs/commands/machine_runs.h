@@ -45,6 +45,9 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
                      const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater,
                      std::u16string disks = {});
 
+// Some disks of a backup, in the place of a machine that would lose its others.
+Rc refusePartInPlace(Console& console, const std::string& machine);
+
 // Whose machines are meant, when somebody names another node.
 void readFromNode(SessionObject& session, const CommandLine& line);
 
