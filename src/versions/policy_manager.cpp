@@ -456,13 +456,20 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     if (const Rc rc = directory(place); rc.failed()) return rc;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
 
+    CDataContainer files;
+    identify(files, session, fileSpec, component);
+    // Several files of a folder, named at once, are one version of it, and take the place of one.
+    const auto isThis = [&](const CDataContainer& one) {
+        return one.isInUse() && !one.isExpired() && !one.isOfComponent() && one.has(LM_SNAPSHOTSET_ID, set) &&
+               versionFolder(one) == versionFolder(files);
+    };
+    if (!component && std::ranges::any_of(repository.containers, isThis)) return {};
+
     SnapVolumeList pairs = volumes;
     const std::u16string ids = idsOf(snapshots_.volumesOf(set), pairs, set);
     // "VSSDC_1" is a version of a writer's component, "FSSNAPDC_1" of a folder.
     CDataContainer& container =
         repository.lsmCreateDataContainer(component ? ofComponents : ofFolders, std::move(pairs));
-    CDataContainer files;
-    identify(files, session, fileSpec, component);
     for (const LmProperty id : {LM_BACKUP_OBJNAME, LM_FOLDER, LM_TCPSERVERADDRES, LM_NODENAME,
                                 LM_COMPUTER_NAME, LM_IS_CLUSTER, LM_FILER, LM_NAS_DETAIL, LM_NAS_EXPORT})
         container.setProperty(id, files.getProperty(id));

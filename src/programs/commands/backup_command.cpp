@@ -856,7 +856,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return controller.bacRequestHandler(request);
     };
     const bool isPlain = command.statistics && isOurs && !line.options.has(u"SNAPDIFF");
-    const std::shared_ptr<FileList> single = isPlain ? takeSingleFiles(operands) : nullptr;
+    const bool stays = line.options.has(u"BACKUPDESTINATION");  // with the folders of what is named
+    const std::shared_ptr<FileList> single = isPlain && !stays ? takeSingleFiles(operands) : nullptr;
     for (const std::shared_ptr<FileList>& files : {list, single}) {
         if (!files) continue;
         const std::u16string name = toUtf16(line.options.value(u"FILELIST"));
@@ -1022,6 +1023,10 @@ static void tellOfMoved(Console& console, const std::string& store,
 
 static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,
                       const BackupCommand& command) {
+    if (line.options.has(u"FILELIST"))
+        return console.refuse(
+            "-backupdestination=both keeps whole folders here: name them, or the files, in place of "
+            "-filelist.");
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") == 0)
         return runBackupThatStays(client, console, line, command, BackupDest::both);
     return console.refuse(
