@@ -179,6 +179,12 @@ Rc NewMachine::findOld() {
         return rc::vmNameInUse;
     }
     if (const Rc rc = diskStates(old_, oldStates_); rc.failed()) return rc;
+    bool hasDisks = false;
+    description_.devices.eachDisk([&](const visdkVirtualDevice&) { hasDisks = true; });
+    if (!hasDisks && !oldStates_.empty()) {  // all were left out of the backup
+        nlPrintf(24498, name_);
+        return rc::vmNameInUse;
+    }
     nlPrintf(2145, name_);
     std::vector<std::string> snapshots;
     if (visdk()->visdkTraverseVmSnapshot(vimP(), old_, snapshots).ok() && !snapshots.empty())
