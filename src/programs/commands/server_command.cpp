@@ -225,6 +225,10 @@ int serve(const ServerCommand& command) {
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText(folder));
     if (const std::string held = heldPartText(windowsPathOf(folder)); !held.empty()) return fail(held);
+    if (const std::string owner = strangerOwning(folder + "/data"); !owner.empty())
+        return fail("Machines' backups don't go to " + folder + ": " + owner +
+                    " could read them there. Give that folder, with all that is in it, to root alone, or name "
+                    "another one.");
     const bool begins = KnownStores::look(folder).failed();
     if (const std::string exposed = KnownStores::exposedText(folder); !exposed.empty()) {
         if (begins) return fail(exposed);
