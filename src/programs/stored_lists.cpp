@@ -75,7 +75,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         }
         if (rc.failed() || list.shown_ > before) return rc;
         const Sought sought{.path = typedPathOf(named),
-                            .isOfNow = !archived && !olderToo,
+                            .isOfNow = !archived && !olderToo && line.options.kinds() != ObjType::directory,
                             .isList = true,
                             .hasDates = line.options.toDate.has_value()};
         const std::string& name = sought.path;

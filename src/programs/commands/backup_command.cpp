@@ -8,6 +8,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/codes.h"
 #include "backup/transactions/named_twice.h"
 #include "backup/walk/awaited_objects.h"
 #include "backup/walk/backup_walks.h"
@@ -99,8 +100,14 @@ bool isAllOfFolder(std::u16string_view path) {
     return path.ends_with(u"\\*");
 }
 
+bool hasFolderPattern(const std::u16string& path) {
+    const std::size_t wild = path.find_first_of(u"*?");
+    return wild != path.npos && path.find(u'\\', wild) != path.npos;
+}
+
 // "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
 Rc requestFor(std::u16string operand, std::optional<bool> subfolders, RequestType type, baSpec& request) {
+    if (hasFolderPattern(operand)) return rc::nothingMatches;  // else its folders stand here
     const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
     bool folder = operand.ends_with(u'\\') || isAllOfFolder(operand);
     if (!hasPattern) {
@@ -156,11 +163,6 @@ void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string&
     for (const FoundEntry& entry : found)
         if (!(GetFileAttributesW(entry.path.c_str()) & FILE_ATTRIBUTE_REPARSE_POINT))
             addFoldersThatFit(meant, withFoldersThatAreHere(entry.path + path.substr(end)));
-}
-
-bool hasFolderPattern(const std::u16string& path) {
-    const std::size_t wild = path.find_first_of(u"*?");
-    return wild != path.npos && path.find(u'\\', wild) != path.npos;
 }
 
 // A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
