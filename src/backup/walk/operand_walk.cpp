@@ -207,6 +207,7 @@ Rc OperandWalk::visitListed(fileSpec_t object) {
         traceMsg(TR_INCR, 21813);
         return listed_->fail(object, rc);
     }
+    if (entry.isDirectory() ? spec_.noDirs : spec_.noFiles) return {};
     return compareAlone(object, entry);
 }
 
