@@ -894,6 +894,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     controller.bacSetAllRequestsIn();
     // Another machine that does the work tells how much it was.
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
+    if (list && failure.result().failed()) (void)list->next();  // nobody may have read it, which is not empty
     failure.note(checkListed(console, list));
     if (awaited.count() != 0)
         console.warn(formatNarrow(
