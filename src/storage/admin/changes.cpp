@@ -167,7 +167,9 @@ std::uint16_t updateClass(AdminChanges& changes, const AdminCommand& command) {
                 formatNarrow("There is no class %s. A new one needs versions=, deleted=, extradays= "
                              "and onlydays=.",
                              name));
-    if (name.empty() || name.size() > 30 || name.find_first_of(u" \t*#\"'") != name.npos)
+    const auto isBlank = [](char16_t unit) { return unit <= u' '; };  // a new line would be one more setting
+    if (name.empty() || name.size() > 30 || std::ranges::any_of(name, isBlank) ||
+        name.find_first_of(u"*#\"'") != name.npos)
         return changes.fail("The name of a class has 1 to 30 characters, without blanks and quotes.");
     MgmtClass mgmtClass = isNew ? classThatKeeps(name, 1, 0, 0, 0) : *known;
     CopyGroup& backup = *mgmtClass.backup;
