@@ -614,7 +614,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat || hasLeft ||
                          (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
                          object.ll != server.name;  // in another spelling
-    const bool absolute = spec_.absolute || copiesAlways(group);
+    const bool absolute = looks_ == 0 && (spec_.absolute || copiesAlways(group));  // once in a run
     const dsDate& today = ctx_.session->attr.serverDate;
     const bool isFromAhead = dateDiffDays(server.insDate, today) > 0;  // a clock was wrong
     const bool isDue =
