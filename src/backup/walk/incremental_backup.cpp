@@ -319,11 +319,10 @@ Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
 
 // --- What moves while the backup runs ---
 
-// Groups are as they were found, the inventory on disk has an order, and where all that has changed is sent
-// without a comparison it would be sent again.
+// Groups are as they were found, and the inventory on disk has an order.
 bool IncrementalWalk::mayLookAgain() const {
     return spec_.subdirs && takesAllNames() && !isListed() &&
-           (changes_.empty() || (spec_.opType == RequestType::incremental && !spec_.absolute)) && !group_ &&
+           (changes_.empty() || spec_.opType == RequestType::incremental) && !group_ &&
            !inventory_.isOnDisk();
 }
 
