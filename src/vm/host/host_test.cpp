@@ -1,10 +1,15 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <random>
+#include <set>
+#include <thread>
 #include <vector>
 
 #include "base/codes.h"
@@ -17,6 +22,7 @@
 #include "vm/host/host.h"
 #include "vm/host/machines/change_steps.h"
 #include "vm/host/machines/machine_text.h"
+#include "vm/host/machines/moment.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_notes.h"
 
@@ -92,6 +98,20 @@ TEST(NewDisk, isNeverWhereSomebodysLinkLeads) {
     EXPECT_TRUE(disk.open(folder + "/web-vda.qcow2", "raw").failed());
     removeDisk(host.get(), folder + "/web-vda.qcow2");
     EXPECT_EQ(machine.read("other/web-vda.qcow2"), "root's");
+}
+
+// Else one machine's backup would hold the other one's disks.
+TEST(Moment, hasNoNameOfAnother) {
+    constexpr int each = 2000;
+    std::array<std::vector<ChangeId>, 4> taken;
+    {
+        std::vector<std::jthread> machines;
+        for (std::vector<ChangeId>& ids : taken)
+            machines.emplace_back([&ids] { std::generate_n(std::back_inserter(ids), each, newMomentId); });
+    }
+    std::set<ChangeId> all;
+    for (const std::vector<ChangeId>& ids : taken) all.insert(ids.begin(), ids.end());
+    EXPECT_EQ(all.size(), taken.size() * each);
 }
 
 // Its machine would come back without it.

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
@@ -300,13 +301,21 @@ std::string Moment::jobXml() const {
     return tree.text();
 }
 
+ChangeId newMomentId() {
+    static std::atomic<std::int64_t> last;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const std::int64_t time = std::chrono::duration_cast<std::chrono::microseconds>(now).count();
+    std::int64_t before = last, own = 0;
+    do own = std::max(time, before + 1);
+    while (!last.compare_exchange_weak(before, own));
+    return std::string(ourMark) + std::to_string(own);
+}
+
 Rc Moment::begin() {
     steps_ = ChangeSteps::read(stateFile(uuid_, "changes"));
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     time_ = std::chrono::duration_cast<std::chrono::seconds>(now).count();
-    id_ = std::string(ourMark) +
-          std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
-
+    id_ = newMomentId();
     if (isOff_) return {};
     if (!isHeld_) {
         std::vector<GuestWatch::File> files;

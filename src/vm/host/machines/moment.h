@@ -118,6 +118,9 @@ private:
     std::map<std::string, std::shared_ptr<NbdDisk>> open_;
 };
 
+// Machines whose backups begin at once get different ones: by it a backup finds its own machine's disks.
+ChangeId newMomentId();
+
 // One that this process has taken and not given back; null when it is gone.
 std::shared_ptr<Moment> momentOf(const InventoryObject* snapshot);
 // What libvirt told of the machine at the moment whose backup is under way; empty when there is none.
