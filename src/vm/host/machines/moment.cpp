@@ -555,9 +555,12 @@ std::string Moment::targetOf(std::int32_t deviceKey) const {
     return found == all_.end() ? "" : found->target;
 }
 
-// In this order: a machine that ends takes its job along, and nobody has cancelled it.
+// In this order: a machine that ends takes its job along, and nobody has cancelled it. It counts as active
+// for a while, but QEMU has no answers any more.
 bool Moment::hasLostJob() const {
-    return hasJob_ && !hasJob(machine_.get()) && virDomainIsActive(machine_.get()) == 1;
+    virDomainBlockStatsStruct disks{};
+    return hasJob_ && !hasJob(machine_.get()) && virDomainIsActive(machine_.get()) == 1 &&
+           virDomainBlockStats(machine_.get(), "", &disks, sizeof disks) == 0;
 }
 // The job of copies ends by itself.
 bool Moment::isCancelled() const {
