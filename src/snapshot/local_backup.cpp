@@ -1,6 +1,7 @@
 #include "snapshot/local_backup.h"
 
 #include <chrono>
+#include <mutex>
 
 #include "backup/groups/vss_groups.h"
 #include "base/codes.h"
@@ -152,8 +153,11 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
         rc = kept->lpmRegisterBackup(session, folders[i], own.destination, volumes, own.component.get());
     // A backup stays as a whole or not at all.
     if (rc.failed() && !volumes.empty()) (void)kept->lpmBackupRollback(volumes.front().snapshotName);
-    if (rc.ok() && own.madeVersionsOf && !volumes.empty())
+    if (rc.ok() && own.madeVersionsOf && !volumes.empty()) {
+        static std::mutex adding;  // several requests of a run begin at once
+        const std::lock_guard lock(adding);
         own.madeVersionsOf->push_back(volumes.front().snapshotName);
+    }
     return rc;
 }
 
