@@ -10,10 +10,6 @@ namespace zar {
 class SessionObject;
 struct fileSpec_t;
 
-namespace reconcileAction {  // the others: wire/codes.h
-inline constexpr std::uint8_t deletedNames = 5;
-}
-
 // What a server remembers of one, which does not tell the name; 0 of names without such letters.
 std::int64_t markOfDeleted(std::u16string_view path);
 // Not so at a server that can't tell.
