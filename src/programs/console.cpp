@@ -247,6 +247,7 @@ void Console::noteUndone() {
 }
 
 std::string Console::adviceOn(Rc rc) const {
+    if (rc == rc::serverAborted && !store_.empty()) return {};  // the reason was shown here
     if (rc != rc::crcMismatch || set_.empty()) return adviceFor(rc);
     return "'zarc restore backupset " + forShell(set_) +
            " FOLDER/' into an empty folder names all that is damaged in the set.";

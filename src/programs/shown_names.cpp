@@ -65,6 +65,7 @@ constexpr Advice advices[] = {
     {Rc(abortReason::noMatch),
      "'zarc query backup FOLDER -inactive -subdir=yes' lists all versions; with -latest deleted files come "
      "back."},
+    {rc::serverAborted, "What zarserver shows where it runs says why, and what helps."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {rc::volumeInUse,
      "Nothing was read. An image needs a volume that is not mounted, or one on LVM, which is read from a\n"

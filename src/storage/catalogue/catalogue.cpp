@@ -98,9 +98,14 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
 }
 
 Rc ObjectCatalogue::verify() {
-    SqlRows rows = sql_.query("PRAGMA quick_check(1)");
-    if (!rows.next()) return rows.result().failed() ? rows.result() : rc::dbCorrupt;
-    return rows.text(0) == "ok" ? rc::success : rc::dbCorrupt;
+    // Where there are views, the first one passes over the pages that are free, and the next backup needs
+    // them.
+    for (const char* const check : {"PRAGMA quick_check(1)", "PRAGMA quick_check(sqlite_schema)"}) {
+        SqlRows rows = sql_.query(check);
+        if (!rows.next()) return rows.result().failed() ? rows.result() : rc::dbCorrupt;
+        if (rows.text(0) != "ok") return rc::dbCorrupt;
+    }
+    return {};
 }
 
 Rc ObjectCatalogue::upgrade() {

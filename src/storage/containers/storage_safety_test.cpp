@@ -314,6 +314,45 @@ TEST(StorageSafety, aChangedByteOfTheCatalogueNeverChangesAnAnswer) {
     EXPECT_GT(refused, 20);  // the others hit pages that nobody read
 }
 
+// Also in what it keeps free, which the next backup fills.
+TEST(StorageSafety, aCheckNamesEachDamagedPageThatABackupWouldMeet) {
+    TestProcess process;
+    {
+        TestStorageServer server;
+        SqlDatabase sql;
+        ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        ASSERT_EQ(sql.execute("CREATE TABLE full(bytes); INSERT INTO full VALUES(zeroblob(20000)); "
+                              "DROP TABLE full"),
+                  Rc());
+    }
+    constexpr std::size_t page = 2048;
+    const std::string whole = process.machine.read("storage/catalogue.db");
+    int sound = 0;
+    for (std::size_t place = page / 2; place < whole.size(); place += page) {
+        SCOPED_TRACE(place / page + 1);
+        std::string changed = whole;
+        changed[place] = static_cast<char>(changed[place] ^ 4);
+        process.machine.write("storage/catalogue.db", changed);
+        StoreCheck check;
+        if (StorageServer(TestStorageServer::directory).check(check).failed()) continue;
+        ++sound;
+        {
+            TestStorageServer server;
+            StorageTestClient client;
+            ASSERT_EQ(client.open(server.commInfo()), Rc());
+            const std::uint32_t fs = client.addFileSpace(u"fs");
+            ASSERT_EQ(client.begin(), Rc());
+            for (int i = 0; i < 100; ++i)
+                ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%03d", i), contentOf(i)), Rc());
+            EXPECT_EQ(client.end(), 0);
+        }
+        StoreRepair repair;
+        EXPECT_EQ(StorageServer(TestStorageServer::directory).repair(repair), Rc());
+        std::filesystem::remove_all(process.machine.linuxPath("storage/data"));
+    }
+    EXPECT_GT(sound, 0);  // what is free holds nothing that anybody needs
+}
+
 TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
     TestProcess process;
     using std::filesystem::perms;

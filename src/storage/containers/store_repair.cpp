@@ -40,11 +40,25 @@ Rc claimCopy(SqlDatabase& sql, bool& claimed) {
     return rc;
 }
 
+// Nobody needs what they held, but each copy reads them, and fails where one is damaged.
+Rc writeFreePages(SqlDatabase& sql) {
+    SqlTransaction transaction(sql);
+    Rc rc = transaction.begun();
+    if (rc.ok())
+        rc = sql.execute(
+            "PRAGMA secure_delete = ON; CREATE TABLE freePages(bytes);"
+            "INSERT INTO freePages WITH RECURSIVE page(number) AS (SELECT freelist_count FROM "
+            "pragma_freelist_count UNION ALL SELECT number - 1 FROM page WHERE number > 0) "
+            "SELECT zeroblob(2048) FROM page; DROP TABLE freePages");
+    return rc.ok() ? transaction.commit() : rc;
+}
+
 Rc copyTo(SqlDatabase& sql, const std::u16string& target) {
     const std::u16string beside = target + u".new";
     FileHandle file;
     Rc rc = psCreatePrivateFile(file, beside);
     if (rc.ok()) rc = sql.copyTo(beside);
+    if (rc == rc::dbCorrupt && writeFreePages(sql).ok()) rc = sql.copyTo(beside);
     if (rc.ok()) rc = psFileSync(file);
     if (const Rc closed = file.close(); rc.ok()) rc = closed;
     if (rc.ok() && !MoveFileExW(beside.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING))
