@@ -116,11 +116,6 @@ Rc checkFiler(baSpec& spec, ClientCorrEntry& entry) {
     return refuseSnapDiff(spec, u"SnapDiff_Not_Supported_For_Qtrees");
 }
 
-struct ListedVolume {
-    fileSpec_t top;
-    std::set<std::u16string> folders;
-};
-
 // Of many folders what they have in common: all that is read lies below it.
 std::u16string placesOf(std::set<std::u16string> folders) {
     constexpr std::size_t most = 64;
@@ -135,29 +130,6 @@ std::u16string placesOf(std::set<std::u16string> folders) {
         places += folder.size() == 2 ? folder + u'\\' : folder;  // a drive
     }
     return places;
-}
-
-// The file spaces that a list names, with the folders that will be read.
-std::vector<ListedVolume> BuildSnapListForFileList(FileList& list) {
-    std::vector<ListedVolume> volumes;
-    std::u16string last;
-    while (const auto entry = list.next()) {
-        const std::u16string folder = entry->path.substr(0, entry->path.rfind(u'\\'));
-        fileSpec_t object;
-        if (entry->rc.failed() || folder == last) continue;
-        const fileSpec_t* const known = volumes.empty() ? nullptr : &volumes.back().top;
-        if (parseNextOperand(entry->path, known, object).failed()) continue;
-        last = folder;
-        auto volume = std::ranges::find(volumes, object.fs, [](const auto& one) { return one.top.fs; });
-        if (volume == volumes.end()) {
-            object.hl = object.ll = SharedText();
-            volumes.push_back({std::move(object), {}});
-            volume = volumes.end() - 1;
-        }
-        volume->folders.insert(folder);
-    }
-    list.rewind();
-    return volumes;
 }
 
 // Folders of one volume may each have a command of their own: all run, a line each.
@@ -208,14 +180,14 @@ void tellMissing(const baSpec& spec, SnapshotProvider chosen) {
 Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     const FileListRequest& request = *spec.extras.find<FileListRequest>();
-    for (const ListedVolume& volume : BuildSnapListForFileList(*request.list)) {
+    for (ListedVolume& volume : BuildSnapListForFileList(*request.list)) {
         baSpec part = spec;
         part.fileSpec = volume.top;
         SnapshotRequest& its = part.extras.get<SnapshotRequest>();
         its = {};
         snapVolEntry& entry = its.volumes.emplace_back();
         entry.volumeName = volume.top.fs.view();
-        entry.auxName = placesOf(volume.folders);
+        entry.auxName = std::move(volume.places);
         const bool isAllowed = baAllowSnapshot(*run, part, session);
         if (const auto* const open = part.extras.find<OpenDatabases>())
             spec.extras.get<OpenDatabases>() = *open;
@@ -237,6 +209,31 @@ Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionOb
 }
 
 }  // namespace
+
+std::vector<ListedVolume> BuildSnapListForFileList(FileList& list) {
+    std::vector<ListedVolume> volumes;
+    std::vector<std::set<std::u16string>> folders;
+    std::u16string last;
+    while (const auto entry = list.next()) {
+        const std::u16string folder = entry->path.substr(0, entry->path.rfind(u'\\'));
+        fileSpec_t object;
+        if (entry->rc.failed() || folder == last) continue;
+        const fileSpec_t* const known = volumes.empty() ? nullptr : &volumes.back().top;
+        if (parseNextOperand(entry->path, known, object).failed()) continue;
+        last = folder;
+        const auto volume = std::ranges::find(volumes, object.fs, [](const auto& one) { return one.top.fs; });
+        const auto number = static_cast<std::size_t>(volume - volumes.begin());
+        if (volume == volumes.end()) {
+            object.hl = object.ll = SharedText();
+            volumes.push_back({std::move(object), {}});
+            folders.emplace_back();
+        }
+        folders[number].insert(folder);
+    }
+    list.rewind();
+    for (std::size_t i = 0; i < volumes.size(); ++i) volumes[i].places = placesOf(std::move(folders[i]));
+    return volumes;
+}
 
 bool readsFiles(const baSpec& spec) {
     constexpr std::uint32_t types[] = {1, 2, 4, 16, 0x100000};

@@ -1,9 +1,15 @@
 // Whether a backup request is read from a snapshot, and what has to be known for that.
 #pragma once
 
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "backup/backup_spec.h"
 #include "base/codes.h"
+#include "object/file_spec.h"
 #include "snapshot/request_snapshot.h"
+#include "system/paths/file_list.h"
 
 namespace zar {
 
@@ -15,6 +21,13 @@ Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, S
 
 // Whether the request is to use a snapshot; sets its provider.
 bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& session);
+
+// The file spaces that a list names, with the folders that will be read: see read_places.h.
+struct ListedVolume {
+    fileSpec_t top;
+    std::u16string places;
+};
+std::vector<ListedVolume> BuildSnapListForFileList(FileList& list);
 
 // Whether it is a kind of request that snapshots are for.
 bool readsFiles(const baSpec& spec);

@@ -28,6 +28,7 @@
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "snapshot/codes.h"
+#include "snapshot/decision.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/provider_types.h"
@@ -348,20 +349,38 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
 }
 
 Rc bringDumps(baProducerCtx& ctx, baSpec& spec) {
-    if (spec.fileSpec.volAliasInUse || spec.extras.find<FileListRequest>()) return {};
-    const std::u16string read = readPlaces(spec);
-    const std::vector<std::string> places = linuxPathsOf(read);
+    if (spec.fileSpec.volAliasInUse) return {};
+    FileListRequest* const listed = spec.extras.find<FileListRequest>();
+    std::vector<ListedVolume> volumes;
+    if (listed) {
+        volumes = BuildSnapListForFileList(*listed->list);
+        std::erase_if(volumes, [&](const ListedVolume& volume) {
+            return std::ranges::find(listed->snapshots, volume.top.fs.view(),
+                                     &FileListRequest::Snapshot::fileSpace) != listed->snapshots.end();
+        });
+    } else {
+        volumes.push_back({spec.fileSpec, readPlaces(spec)});
+    }
     const auto set = std::make_shared<SnapshotSet>();
     set->onlyDumps();
-    set->without(unreadPaths(obeysExcludes(spec), read));
-    if (places.empty() || set->add(fmGetRealVolume(spec.fileSpec), places) != 0) return {};  // there are none
+    std::erase_if(volumes, [&](const ListedVolume& volume) {
+        const std::vector<std::string> places = linuxPathsOf(volume.places);
+        set->without(unreadPaths(obeysExcludes(spec), volume.places));
+        return places.empty() || set->add(fmGetRealVolume(volume.top), places) != 0;
+    });
+    if (volumes.empty()) return {};  // there are none
     if (takeUnlessStopped(*set) != 0) return shutdownIsWished() ? rc::abortedByUser : rc::snapshotFailed;
-    const Snapshot& snapshot = set->snapshots().front();
-    if (std::u16string remark = remarkOn(snapshot, false); !remark.empty()) {
-        remark.pop_back();  // the end of its line
-        warn(ctx, remark);
+    for (std::size_t i = 0; i < volumes.size(); ++i) {
+        const Snapshot& snapshot = set->snapshots()[i];
+        if (std::u16string remark = remarkOn(snapshot, false); !remark.empty()) {
+            remark.pop_back();  // the end of its line
+            warn(ctx, remark);
+        }
+        if (listed)
+            listed->snapshots.push_back({std::u16string(volumes[i].top.fs.view()), 1, snapshot.device});
+        else
+            fmUseVolAlias(spec.fileSpec, snapshot.device);
     }
-    fmUseVolAlias(spec.fileSpec, snapshot.device);
     spec.extras.get<SnapshotRequest>().dumps = set;
     return {};
 }

@@ -93,6 +93,11 @@ bool isEntered(const DirEntry& entry) {
            !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
 }
 
+// A file whose program has failed to copy it: that has been told, and the last backup stays.
+bool isRestless(const fileSpec_t& object) {
+    return SnapshotSet::whyRestless(typedPathOf(fmGetRealFullName(object))) != 0;
+}
+
 }  // namespace
 
 fileSpec_t objectIn(const fileSpec_t& directory, const SharedText& name) {
@@ -205,7 +210,9 @@ Rc OperandWalk::visitListed(fileSpec_t object) {
     DirEntry entry;
     if (const Rc rc = readAlone(object, entry); rc.failed()) {
         traceMsg(TR_INCR, 21813);
-        return listed_->fail(object, rc);
+        if (!isRestless(object)) return listed_->fail(object, rc);
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object, rc::accessDenied);
+        return {};
     }
     if (entry.isDirectory() ? spec_.noDirs : spec_.noFiles) return {};
     return compareAlone(object, entry);
@@ -523,7 +530,7 @@ bool OperandWalk::isUnusable(const fileSpec_t& object, const DirEntry& entry, Rc
     if (entry.state == DirEntry::State::good) return false;
     if (entry.state == DirEntry::State::notMounted)
         rc = passMissingDisk(object);
-    else if (SnapshotSet::whyRestless(typedPathOf(fmGetRealFullName(object))))  // which has been told
+    else if (isRestless(object))
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object, rc::accessDenied);
     else
         rc = fail(object,

@@ -4,11 +4,13 @@
 #include <functional>
 #include <iterator>
 #include <mutex>
+#include <set>
 #include <system_error>
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/request_preparation.h"
 #include "backup/transactions/named_twice.h"
 #include "backup/walk/awaited_objects.h"
 #include "backup/walk/backup_walks.h"
@@ -67,6 +69,7 @@
 #include "programs/left_out.h"
 #include "programs/option_uses.h"
 #include "programs/remote_agent.h"
+#include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_objects.h"
@@ -432,6 +435,25 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
             break;
         }
     return {};
+}
+
+// The walk by date sends all where it has no date to count from.
+void tellOfMissingDates(Console& console, SessionObject& session, const std::vector<std::u16string>& operands) {
+    ServerCorrTable table;
+    const SessionLock lock(session);
+    if (table.ctGetTable(session).failed()) return;
+    std::set<std::string> told;
+    for (const std::u16string& operand : operands) {
+        fileSpec_t spec;
+        if (parseBackOperand(operand, spec).failed()) continue;
+        const ServerCorrEntryPtr fileSpace = table.ctFindCorrItem(fmGetRealFsName(spec));
+        if (!fileSpace || !beforeBackupOf(*fileSpace, session).isZero()) continue;
+        const std::string name = shownFileSpace(*fileSpace);
+        if (told.insert(name).second)
+            console.inform("-incrbydate counts from the last backup of all of " + name +
+                           ", and there is none: it sends all files each time. Without it only what has "
+                           "changed is sent.");
+    }
 }
 
 // "/home/anna/Documents", for who has typed "documents"; empty where nothing is called nearly so.
@@ -1053,6 +1075,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     SavedComponents saved;
     std::optional<Present<ExcludeCache>> present;
     const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
+        if (type == RequestType::incrByDate) tellOfMissingDates(console, *session, operandsOf(line));
         const Rc rc = leaveOutSaved(session, console, line, saved);
         if (!saved.isEmpty()) present.emplace(saved);
         return rc;
