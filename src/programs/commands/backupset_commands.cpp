@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <set>
 #include <span>
 
 #include "base/codes.h"
@@ -77,8 +78,9 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     // Several sessions read the set, and one of them asks.
     struct Search {
         std::mutex asking;
-        std::u16string found;  // the folder where somebody said that another file is
+        std::u16string found;                      // the folder where somebody said that another file is
         std::map<unsigned, std::u16string> named;  // what he typed for each
+        std::set<std::u16string> doubtful;         // those that are read as they are
         bool isTold = false;
     };
     if (isKeptByServer(set)) return;
@@ -86,20 +88,29 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
                    VolumeOrder, SetVolumes& volume) -> Rc {
         const std::lock_guard lock(search->asking);
         std::u16string& found = search->found;
+        const std::u16string before = volume.name;
         volume.name = volumeOfSet(first, volume.number);
         if (!found.empty() && !psFileExists(volume.name))
             volume.name = found + volume.name.substr(volume.name.rfind(u'\\') + 1);
         if (const auto known = search->named.find(volume.number); known != search->named.end())
             volume.name = known->second;
-        while (!psFileExists(volume.name) && console.isAttended()) {
-            const std::optional<std::string> typed =
-                console.askName("The set goes on in " + typedPathOf(volume.name) +
-                                ", which is not there. Where is that file? (a path; nothing ends)");
+        // The same one is wanted again: what is in it does not go on with the one before.
+        bool isWrong = volume.name == before && search->doubtful.insert(before).second;
+        const std::string whose =
+            " does not go on where the file before it ends: it is another set's, or damaged.";
+        while ((isWrong || !psFileExists(volume.name)) && console.isAttended()) {
+            const std::optional<std::string> typed = console.askName(
+                isWrong
+                    ? typedPathOf(volume.name) + whose + " Where is the right one? (a path; nothing takes it)"
+                    : "The set goes on in " + typedPathOf(volume.name) +
+                          ", which is not there. Where is that file? (a path; nothing ends)");
             if (!typed || typed->empty()) break;
+            isWrong = false;
             volume.name = changedPath(*typed);
             found = volume.name.substr(0, volume.name.rfind(u'\\') + 1);
             search->named[volume.number] = volume.name;
         }
+        if (isWrong && !console.isAttended()) console.fail(typedPathOf(volume.name) + whose);
         if (psFileExists(volume.name)) return {};
         if (!std::exchange(search->isTold, true))
             console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
