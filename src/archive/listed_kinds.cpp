@@ -88,8 +88,10 @@ Rc RetrieveArchives::query(restoreObj& restObj, const restoreSpec& spec, const B
     BackupAnswers answers(session);
     BackupObject object;
     Rc rc;
-    while ((rc = cuGetArchQryResp(answers, object)).ok())
+    while ((rc = cuGetArchQryResp(answers, object)).ok()) {
+        if (wanted && wanted->found) wanted->found->insert(object.description);
         if (const Rc taken = take(object); taken.failed()) return taken;
+    }
     unreadable = answers.skipped();
     return rc == rc::finished ? rc::success : rc;
 }

@@ -2,6 +2,8 @@
 // objects as a restore does.
 #pragma once
 
+#include <memory>
+#include <set>
 #include <string>
 
 #include "restore/restore_kind.h"
@@ -12,8 +14,9 @@ namespace zar {
 
 // What such a request says of archives, among its extras.
 struct WantedArchives {
-    std::u16string description;  // that they must have; empty for any
-    RetentionSignal signal{};    // that they get
+    std::u16string description;                            // that they must have; empty for any
+    RetentionSignal signal{};                              // that they get
+    std::shared_ptr<std::set<std::u16string>> found = {};  // which ones there were
 };
 
 // Archived objects come back: of each the newest, unless the description or dates say more.

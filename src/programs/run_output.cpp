@@ -196,7 +196,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Backups:", store_);
     }
     if (vanished_ > 0) line("Gone meanwhile:", utFormatUInt32(vanished_));
-    if (total.objectsFailed > vanished_) line("Failed:", utFormatUInt32(total.objectsFailed - vanished_));
+    const std::uint32_t failed = total.objectsFailed + refused_;
+    if (failed > vanished_) line("Failed:", utFormatUInt32(failed - vanished_));
     if (stopped_ && isOneOf(block.operation, RunKind::incremental, RunKind::selective))
         console_.noteKept(total.objectsSent);
 }
@@ -268,7 +269,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     if (rc == rc::notFound && follows && !named && detail_ != Detail::verbose) return void(++vanished_);
     if (!told_.insert(path).second) return;
     const bool isExcluded = rc == rc::excludedFromBackup;
-    if (named || (allNamed_ && isExcluded)) isExcluded ? console_.noteLeftOut() : console_.noteMissing();
+    const bool isOfNone = rc == rc::commandBeforeFailed;  // nothing was looked for
+    if ((named || allNamed_) && !isOfNone) isExcluded ? console_.noteLeftOut() : console_.noteMissing();
     if (rc == rc::encryptionKeyMissing || rc == rc::encryptionKeyWrong) {  // of all files alike
         const bool isWrong = rc == rc::encryptionKeyWrong && console_.isAttended() && !noKey_;
         if (!std::exchange(toldOfKey_, true))

@@ -33,6 +33,7 @@ public:
     void expect(std::u16string_view path);
     void expectBytes(std::uint64_t all) { expected_ = all; }  // from any thread, where the run can't tell
     void expectAll() { allNamed_ = true; }                    // by a list of files
+    void countFailed() { ++refused_; }                        // of what never came into the run
     std::uint32_t restored() const { return restored_; }      // or archived, in the end
     bool lackedKey() const { return toldOfKey_; }             // for something that is enciphered
 
@@ -64,6 +65,7 @@ private:
     std::set<std::string> withoutRoom_;  // files for which the server had none
     std::atomic<bool> stopped_{false};
     std::atomic<std::uint64_t> expected_{0};
+    std::atomic<std::uint32_t> refused_{0};
     std::uint32_t restored_ = 0;
     bool noKey_ = false;  // the person has none, and is not asked again
     bool toldOfKey_ = false;

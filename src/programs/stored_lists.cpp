@@ -36,7 +36,8 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     const bool subdir = wantedSubfolders().value_or(false);
     const bool olderToo = line.options.has(u"INACTIVE") || line.options.pitDate;
     const bool archived = question.repository == Repository::archive;
-    const auto show = [&](std::u16string path, const std::u16string& named) -> Rc {
+    // A folder in a list is itself alone, as for a restore.
+    const auto show = [&](std::u16string path, const std::u16string& named, bool isListed) -> Rc {
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         const bool namesInside = spec.hl.size() > 1 && path.ends_with(u'\\');
@@ -45,19 +46,21 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             if (const Rc rc = parseRestOperand(path.substr(0, path.size() - 1), server, itself); rc.failed())
                 return rc;
         const Stored stored = storedAs(session, itself, question);
-        const bool isFolder = stored == Stored::folder;
+        const bool isFolder = stored == Stored::folder && (namesInside || !isListed);
         if (isFolder && !namesInside)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
         using Contents = Selection::Contents;
         list.leavesOutItself_ = isFolder || path.ends_with(u'\\');
         // As for a restore. Where there is none, its name is looked for in all folders below.
+        const bool isAlone = isListed && !list.leavesOutItself_;
         const bool isThatFile = stored == Stored::file && !isPattern(itself);
         Selection::Words words{.named = itself,
-                               .contents = subdir                  ? Contents::all
+                               .contents = isAlone                 ? Contents::none
+                                           : subdir                ? Contents::all
                                            : list.leavesOutItself_ ? Contents::files
                                                                    : Contents::none,
-                               .inSubfolders = subdir && !list.leavesOutItself_ && !isThatFile};
+                               .inSubfolders = subdir && !list.leavesOutItself_ && !isThatFile && !isAlone};
         if (!namesInside && path.ends_with(u'\\') && !isFolder) words.named.hl = words.named.ll = {};
         const bool isRoot = words.named.hl.size() + words.named.ll.size() < 2;
         if (isRoot) list.leavesOutItself_ = false;  // it stands in no other folder's list
@@ -94,19 +97,23 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     };
     FirstFailure failure;
     for (const std::string& typed : line.operands)
-        failure.note(show(storedPath(session, console, server, table, typed, question), changedPath(typed)));
+        failure.note(
+            show(storedPath(session, console, server, table, typed, question), changedPath(typed), false));
     while (const auto entry = files ? files->next() : std::nullopt) {
         if (entry->rc.failed()) console.fail(entry->rc, entry->text);
         failure.note(entry->rc.failed()
                          ? entry->rc
                          : show(exactNameFirst(session, console, server,
                                                pathAtNode(table, entry->path, question.node), question),
-                                entry->path));
+                                entry->path, true));
     }
     failure.note(checkListed(console, files, [&](const std::u16string& path) {
         return isStored(session, server, pathAtNode(table, path, question.node), question);
     }));
-    if (list.hasFolders_ && !subdir) console.remark("-subdir=yes shows what is in the folders, too.");
+    if (list.hasFolders_ && files)
+        console.remark("A folder in a list means itself: with a / at its end what is in it is shown.");
+    else if (list.hasFolders_ && !subdir)
+        console.remark("-subdir=yes shows what is in the folders, too.");
     return failure.result();
 }
 

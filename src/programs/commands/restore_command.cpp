@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <ranges>
 #include <set>
@@ -36,6 +37,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
 #include "programs/deletion_rights.h"
+#include "programs/emptied_archives.h"
 #include "programs/file_lists.h"
 #include "programs/lost_machine.h"
 #include "programs/other_machines.h"
@@ -120,7 +122,10 @@ public:
           command_(command),
           options_(line.options),
           sources_(line.operands),
-          node_(upperNode(toUtf16(line.options.value(u"FROMNODE")))) {}
+          node_(upperNode(toUtf16(line.options.value(u"FROMNODE")))),
+          foundArchives_(command.func == RestoreFunc::deleteArchive
+                             ? std::make_shared<std::set<std::u16string>>()
+                             : nullptr) {}
 
     Rc run() {
         if (const Rc rc = openFileList(console_, line_, list_); rc.failed()) return rc;
@@ -454,7 +459,8 @@ private:
         request->initSpec(*session_, spec, target, command_.func);
         if (!node_.empty()) request->nodeName = node_;
         request->corrTable = table_;
-        request->extras.get<WantedArchives>().description = toUtf16(options_.value(u"DESCRIPTION"));
+        request->extras.get<WantedArchives>() = {.description = toUtf16(options_.value(u"DESCRIPTION")),
+                                                 .found = foundArchives_};
         chooseObjects(options_, *request);
         using Contents = Selection::Contents;
         const Contents contents =
@@ -511,9 +517,9 @@ private:
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
         std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();
         if (!begun && command_.bringsObjects && command_.func != RestoreFunc::image)
-            begun = std::make_shared<BegunRestore>(
-                toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
-                       destination_.empty() ? "" : typedPathOf(destination_)));
+            begun =
+                std::make_shared<BegunRestore>(toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
+                                                      destination_.empty() ? "" : typedPathOf(destination_)));
         if (begun) begun->begin();
         for (const auto& request : requests_) {
             request->noQryRestore = streamed || comesWhole;
@@ -539,7 +545,7 @@ private:
         if (streamed) size.ofFolder(*requests_.front());
         if (comesWhole) size.ofSet(*command_.set, requests_, *table_);
         failure.note(runRequests(
-            output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
+            output, run, [&](QzcRestoreController& controller) { return addRequests(controller, output); }));
         if (command_.bringsObjects)
             failure.note(disks.check(console_, replacingLine(line_, command_.typedSet)));
         if (begun) endRestore(client_, console_, *begun, failure.result());
@@ -590,8 +596,7 @@ private:
         const bool isSome = result.ok() || output.restored() > made;
         if (isSome) tellOfParts();
         if (command_.bringsObjects && command_.repository == Repository::backup) tellOfExcluded();
-        if (result.ok() && command_.func == RestoreFunc::deleteArchive && takesEverything_)
-            endDeletedArchive();
+        if (command_.func == RestoreFunc::deleteArchive) endDeletedArchives();
         if (isSome && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
             parts_.empty())
             tellOfOpenRuns();
@@ -656,13 +661,38 @@ private:
     }
 
     // Nobody waits for the rest of an archive that was deleted.
-    void endDeletedArchive() {
-        const std::string name = archiveName(toUtf16(options_.value(u"DESCRIPTION")), {});
+    void endDeletedArchive(std::uint32_t fileSpace, std::u16string_view description) {
+        const std::string name = archiveName(description, {});
         const SessionLock lock(*session_);
-        for (const std::u16string& path : paths_)
-            if (fileSpec_t spec; parseRestOperand(path, *server_, spec).ok())
-                (void)cuFSUpdEnhanced(
-                    *session_, {.fsID = spec.fsID, .actions = fsUpdate::runEnds, .fsInfo = bytesOf(name)});
+        (void)cuFSUpdEnhanced(*session_,
+                              {.fsID = fileSpace, .actions = fsUpdate::runEnds, .fsInfo = bytesOf(name)});
+    }
+
+    void endDeletedArchives() {
+        std::map<std::uint32_t, EmptiedArchives> all;  // by file spaces
+        std::vector<std::pair<std::uint32_t, std::u16string>> named;
+        for (const std::vector<std::u16string>* const paths : {&paths_, &listed_})
+            for (const std::u16string& path : *paths) {
+                fileSpec_t spec;
+                if (parseRestOperand(withoutEnd(path), *server_, spec).failed() || spec.fsID == 0) continue;
+                const Selection selection({.named = spec});
+                std::u16string folder = selection.top();
+                if (!selection.hasPatterns() && !folder.empty()) {
+                    named.emplace_back(spec.fsID, folder);
+                    folder.resize(folder.rfind(u'\\'));
+                }
+                EmptiedArchives& archives = all[spec.fsID];
+                archives.fileSpace = spec;
+                while (archives.folders.insert(folder).second && !folder.empty())
+                    folder.resize(folder.rfind(u'\\'));
+            }
+        for (const auto& [fileSpace, path] : named) all[fileSpace].folders.erase(path);
+        for (auto& [fileSpace, archives] : all) {
+            archives.descriptions = *foundArchives_;
+            (void)deleteEmptiedArchives(*session_, archives);
+            for (const std::u16string& description : archives.descriptions)
+                endDeletedArchive(fileSpace, description);
+        }
     }
 
     void tellNotInSet() {
@@ -781,7 +811,7 @@ private:
                               {.path = typedPathOf(path), .isOfNow = isOfNow()});
     }
 
-    Rc addRequests(QzcRestoreController& controller) {
+    Rc addRequests(QzcRestoreController& controller, RunOutput& output) {
         FirstFailure added;
         for (std::shared_ptr<restoreSpec>& request : requests_)
             added.note(
@@ -789,7 +819,7 @@ private:
         while (list_ && !controller.isFinished()) {
             const auto entry = list_->next();
             if (!entry) break;
-            added.note(addListed(controller, *entry));
+            added.note(addListed(controller, output, *entry));
         }
         return added.result();
     }
@@ -810,7 +840,7 @@ private:
         return places_.try_emplace(hash(name), owner).first->second == owner;
     }
 
-    Rc addListed(QzcRestoreController& controller, const FileList::Entry& entry) {
+    Rc addListed(QzcRestoreController& controller, RunOutput& output, const FileList::Entry& entry) {
         // A long list is worked through in parts, so that nothing keeps all of it.
         constexpr std::uint32_t listedTogether = 1000;
         fileSpec_t spec;
@@ -828,6 +858,7 @@ private:
                     std::move(request), list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
             rc = rc::placeTaken;
         }
+        output.countFailed();
         return console_.refuse(rc, entry.text);
     }
 
@@ -848,6 +879,8 @@ private:
     std::optional<bool> ignoresCase_;
     bool byDescription_ = false;
     bool takesEverything_ = false;  // no path was named
+    const std::shared_ptr<std::set<std::u16string>>
+        foundArchives_;  // by their descriptions; null: nobody asks
 
     std::shared_ptr<SessionObject> session_;
     std::shared_ptr<ServerCorrTable> table_;
