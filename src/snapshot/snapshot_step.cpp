@@ -79,7 +79,7 @@ Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
     if (const Rc rc = baHandleSnapshot(ctx, spec); rc.failed()) return rc;
     const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (hadSnapshot && !own.run) readLive(spec, *ctx.session);  // it could not be taken
-    if ((hadSnapshot && !own.run) || !own.unwantedOf.empty())  // of a list perhaps a part
+    if ((hadSnapshot && !own.run) || !own.unwantedOf.empty())   // of a list perhaps a part
         if (const Rc rc = bringDumps(ctx, spec); rc.failed()) return rc;
     if (own.around)
         if (const Rc rc = own.around->begin(ctx); rc.failed()) return rc;

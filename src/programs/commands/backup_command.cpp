@@ -149,6 +149,15 @@ std::vector<baSpec> logsOf(const baSpec& database) {
     return logs;
 }
 
+// Whether something here fits the last name of a path.
+bool fitsAnything(const std::u16string& path, Subdirectories below) {
+    const std::size_t last = path.rfind(u'\\');
+    if (last == path.npos || isAllOfFolder(path)) return true;
+    std::vector<FoundEntry> found;
+    (void)psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), below, EntryKinds::all);
+    return !found.empty();
+}
+
 // "/home/*/photos": the folders that fit come one by one.
 void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string& path) {
     const std::size_t wild = path.find_first_of(u"*?");
@@ -169,9 +178,10 @@ void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string&
 }
 
 // A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
-// all that is in them.
+// all that is in them. Of "/home/*/letter*" some homes may have no letters: `without` gets these.
 std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16string>& typed,
-                                    std::optional<bool> wanted, const IsThere& isThere) {
+                                    std::optional<bool> wanted, const IsThere& isThere,
+                                    std::set<std::u16string>& without) {
     const Subdirectories below = wanted.value_or(false) ? Subdirectories::yes : Subdirectories::no;
     std::vector<std::u16string> meant, all;
     for (const std::u16string& each : typed) {
@@ -179,6 +189,14 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
         const std::u16string path = withNamesThatAreThere(each.substr(0, name), isThere) + each.substr(name);
         const std::size_t before = all.size();
         if (hasFolderPattern(path)) addFoldersThatFit(all, path);
+        std::set<std::u16string> others;
+        std::copy_if(all.begin() + static_cast<std::ptrdiff_t>(before), all.end(),
+                     std::inserter(others, others.end()),
+                     [&](const std::u16string& one) { return !fitsAnything(one, below); });
+        if (others.size() < all.size() - before)
+            without.merge(others);
+        else if (below == Subdirectories::no)
+            all.resize(before);  // nothing here fits, which is told as typed
         if (all.size() == before) all.push_back(path);
     }
     for (const std::u16string& path : all) {
@@ -255,11 +273,13 @@ std::vector<std::u16string> goneNames(SessionObject& session, const std::u16stri
 
 // They leave the operands, of which the walk reads what is here.
 std::vector<std::u16string> takeGoneNames(SessionObject& session, const std::vector<std::u16string>& typed,
+                                          std::optional<bool> subfolders,
                                           std::vector<std::u16string>& operands) {
     std::vector<std::u16string> all;
-    const auto isHere = [](const std::u16string& path) {
-        return path.find_first_of(u"*?") != path.npos ||
-               GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
+    const auto isHere = [&](const std::u16string& path) {
+        return path.find_first_of(u"*?") != path.npos
+                   ? subfolders.value_or(false) || fitsAnything(path, Subdirectories::no)
+                   : GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
     };
     for (const std::u16string& each : typed) {
         const std::u16string path = withFoldersThatAreHere(each);
@@ -438,7 +458,8 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
 }
 
 // The walk by date sends all where it has no date to count from.
-void tellOfMissingDates(Console& console, SessionObject& session, const std::vector<std::u16string>& operands) {
+void tellOfMissingDates(Console& console, SessionObject& session,
+                        const std::vector<std::u16string>& operands) {
     ServerCorrTable table;
     const SessionLock lock(session);
     if (table.ctGetTable(session).failed()) return;
@@ -794,8 +815,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return psFileExists(path) || wasMeantAsName(path) || (deletes && wasEverStored(*session, path));
     };
     const std::optional<bool> subfolders = deletes ? subfoldersToDelete() : wantedSubfolders();
+    std::set<std::u16string> without;
     std::vector<std::u16string> operands =
-        isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line), subfolders, isName);
+        isNamed ? std::vector<std::u16string>()
+                : meantBy(console, operandsOf(line), subfolders, isName, without);
     // Of a domain all is wanted, also behind a link that was never a folder in the backups.
     if (line.operands.empty())
         for (std::u16string& operand : operands)
@@ -811,7 +834,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     const bool seesWhatIsGone = command.type == RequestType::incremental && !isNamed &&
                                 !line.operands.empty() && optGetCurrentOptions()->offloadNodeName.empty();
     const std::vector<std::u16string> gone =
-        seesWhatIsGone ? takeGoneNames(*session, operandsOf(line), operands) : std::vector<std::u16string>();
+        seesWhatIsGone ? takeGoneNames(*session, operandsOf(line), subfolders, operands)
+                       : std::vector<std::u16string>();
     warnOfGone(console, gone);
     FolderTurn turn;
     if (command.kind == RunKind::incremental)
@@ -902,6 +926,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         Rc rc = requestFor(isLink ? operand + u'\\' : operand,
                            line.operands.empty() ? std::nullopt : subfolders, command.type, request);
         request.noBaseDir |= isLink;
+        request.mayBeMissing = without.contains(operand);
         request.extras.get<OfOperand>().path = operand;
         std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();
         all.insert(all.begin(), std::move(request));
