@@ -15,7 +15,9 @@ std::u16string pathOf(const fileSpec_t& place) {
     std::u16string path = place.hl.str();
     if (name.size() > 1) path += name;
     const std::size_t pattern = path.find_first_of(u"*?");
-    return pattern == path.npos ? path : path.substr(0, path.rfind(u'\\', pattern));
+    if (pattern == path.npos) return path;
+    const std::size_t end = path.rfind(u'\\', pattern);
+    return end == path.npos ? std::u16string() : path.substr(0, end);
 }
 
 }  // namespace
@@ -46,14 +48,14 @@ std::string StoredDays::openRunText(const fileSpec_t& place, const std::string& 
            dateToString(ServerClock(session_).toOurs(open->before)) + ".";
 }
 
-bool StoredDays::isOpenArchive(std::u16string_view description, const fileSpec_t& place) {
-    return historyOf(place.fsID).isOpenArchive(description, pathOf(place));
+std::vector<std::u16string> StoredDays::openArchives(std::u16string_view description,
+                                                     const fileSpec_t& place) {
+    return historyOf(place.fsID).openArchives(description, pathOf(place));
 }
 
 std::string openArchiveText(std::u16string_view description) {
-    const std::string name = withoutControls(toUtf8(description));
-    return (name.empty() ? "An archive there" : "The archive \"" + name + '"') +
-           " is not complete: it was cut off, or is still being made.";
+    return "The archive \"" + withoutControls(toUtf8(description)) +
+           "\" is not complete: it was cut off, or is still being made.";
 }
 
 std::string firstRunText(const fileSpec_t& place) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
@@ -27,7 +28,8 @@ public:
     // For now, in one line, whether its last backup is on its way, or was cut off; empty when it has ended.
     std::string openRunText(const fileSpec_t& place, const std::string& folder);
 
-    bool isOpenArchive(std::u16string_view description, const fileSpec_t& place);
+    // Those that have not ended: see RunHistory.
+    std::vector<std::u16string> openArchives(std::u16string_view description, const fileSpec_t& place);
 
 private:
     const RunHistory& historyOf(std::uint32_t fileSpace);

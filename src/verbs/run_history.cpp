@@ -4,6 +4,7 @@
 
 #include "base/text/bytes.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
@@ -86,7 +87,7 @@ RunHistory::Day RunHistory::dayOf(std::u16string_view folder, const dsDate& aske
         dsDate before = day.moment;
         for (const NotedRun& run : runs_)
             if (isOnItsWay(run, day.moment) && dateDiffDays(day.moment, run.before) <= longest)
-                before = std::min(before, run.before);
+                before = std::min(before, std::max(run.before, wholeSince(run, name, day.moment)));
         const bool isThere = std::ranges::any_of(
             runs_, [&](const NotedRun& run) { return meet(run.name, name) && hasEnded(run, before); });
         if (before == day.moment || !isThere) break;
@@ -99,18 +100,34 @@ const NotedRun* RunHistory::openOne(std::u16string_view folder) const {
     const std::string name = runName(folder);
     const NotedRun* last = nullptr;
     for (const NotedRun& run : runs_)
-        if (run.ended.isZero() && meet(run.name, name) && (!last || last->before < run.before)) last = &run;
+        if (run.ended.isZero() && meet(run.name, name) && wholeSince(run, name, neverDate).isZero() &&
+            (!last || last->before < run.before))
+            last = &run;
     return last;
 }
 
-bool RunHistory::isOpenArchive(std::u16string_view description, std::u16string_view folder) const {
-    const std::string wanted = toUtf8(description), place = withoutEnd(folder);
-    return std::ranges::any_of(runs_, [&](const NotedRun& run) {
-        if (!run.ended.isZero() || !run.name.starts_with(ofArchive)) return false;
+dsDate RunHistory::wholeSince(const NotedRun& run, std::string_view name, const dsDate& then) const {
+    dsDate ended;
+    for (const NotedRun& other : runs_)
+        if (run.before < other.before && !other.ended.isZero() && other.ended <= then &&
+            isWithin(name, other.name))
+            ended = std::max(ended, other.ended);
+    return ended;
+}
+
+std::vector<std::u16string> RunHistory::openArchives(std::u16string_view description,
+                                                     std::u16string_view folder) const {
+    const std::string place = withoutEnd(folder);
+    std::vector<std::u16string> open;
+    for (const NotedRun& run : runs_) {
+        if (!run.ended.isZero() || !run.name.starts_with(ofArchive)) continue;
         const std::size_t end = std::min(run.name.find('\0'), run.name.size() - 1);
-        const std::string its = run.name.substr(1, end - 1), where = run.name.substr(end + 1);
-        return (wanted.empty() || its == wanted) && (isWithin(where, place) || isWithin(place, where));
-    });
+        const std::u16string its = toUtf16(run.name.substr(1, end - 1));
+        const std::string where = run.name.substr(end + 1);
+        const bool isMeant = description.empty() || StrWildMatch(its, description);
+        if (isMeant && (isWithin(where, place) || isWithin(place, where))) open.push_back(its);
+    }
+    return open;
 }
 
 }  // namespace zar

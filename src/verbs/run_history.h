@@ -40,10 +40,16 @@ public:
     Day dayOf(std::u16string_view folder, const dsDate& asked) const;
     // The last backup there that has begun and not ended; null when there is none.
     const NotedRun* openOne(std::u16string_view folder) const;
-    // Whether an archive of something there has not ended; empty: of any description, or anywhere.
-    bool isOpenArchive(std::u16string_view description, std::u16string_view folder) const;
+    // The archives of something there that have not ended. The description may be a pattern; empty: any, or
+    // anywhere.
+    std::vector<std::u16string> openArchives(std::u16string_view description,
+                                             std::u16string_view folder) const;
 
 private:
+    // When the last backup of all of it had ended by then that began after this one: what that found is there,
+    // also while this one goes on, or was cut off. Zero: there is none.
+    dsDate wholeSince(const NotedRun& run, std::string_view name, const dsDate& then) const;
+
     std::vector<NotedRun> runs_;
 };
 

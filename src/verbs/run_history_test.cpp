@@ -21,6 +21,12 @@ TEST(RunHistory, aDayMeansWhatWasThereBeforeTheBackupOfThatFolderThatWasOnItsWay
     runs.add({runName(u"\\old"), day(1), day(2)});
     runs.add({runName(u"\\old"), day(3), dsDate()});  // nobody has gone on with it
     runs.add({archiveName(u"tax", u"\\docs"), day(3), dsDate()});
+    runs.add({runName(u"\\home"), day(1), day(2)});
+    runs.add({runName(u"\\home"), day(7), dsDate()});  // cut off, while a part of it is backed up daily
+    runs.add({runName(u"\\home\\anna"), day(8), day(9)});
+    runs.add({runName(u"\\home\\otto"), day(8), day(9)});
+    runs.add({runName(u"\\home\\anna\\mail"), day(10), dsDate()});
+    runs.add({runName(u"\\home\\anna"), day(15), dsDate()});
     struct {
         const char16_t* folder;
         dsDate asked, meant;
@@ -35,6 +41,11 @@ TEST(RunHistory, aDayMeansWhatWasThereBeforeTheBackupOfThatFolderThatWasOnItsWay
         {u"\\photos\\2026", day(13), day(12), false},
         {u"\\photos\\2025", day(14), day(13), false},
         {u"\\photos", day(20), day(12), false},  // before the other, too
+        {u"\\home\\anna", day(8), day(7), false},
+        {u"\\home\\anna", day(10), day(9), false},
+        {u"\\home\\anna\\letters", day(14), day(9), false},
+        {u"\\home\\anna\\mail", day(16), day(9), false},
+        {u"\\home", day(16), day(7), false},
         {u"\\old", day(60), day(60), false},
         {u"\\old", dsDate(), dsDate(), false},
         {u"\\", day(5), day(5), true},
@@ -47,6 +58,7 @@ TEST(RunHistory, aDayMeansWhatWasThereBeforeTheBackupOfThatFolderThatWasOnItsWay
     EXPECT_EQ(runs.openOne(u"\\docs"), nullptr);
     ASSERT_NE(runs.openOne(u"\\photos\\a"), nullptr);
     EXPECT_EQ(runs.openOne(u"\\photos\\a")->before, day(13));
+    EXPECT_EQ(runs.openOne(u"\\home\\otto"), nullptr);
 }
 
 TEST(RunHistory, aListNamesNoFolderThatWouldBeAPart) {
@@ -60,10 +72,12 @@ TEST(RunHistory, anArchiveIsCompleteWhenItHasEnded) {
     RunHistory runs;
     runs.add({archiveName(u"tax", u"\\docs"), day(1), dsDate()});
     runs.add({archiveName(u"may", u"\\mail"), day(1), day(2)});
-    EXPECT_TRUE(runs.isOpenArchive(u"tax", {}));
-    EXPECT_TRUE(runs.isOpenArchive({}, u"\\docs\\2026"));
-    EXPECT_FALSE(runs.isOpenArchive(u"tax", u"\\mail"));
-    EXPECT_FALSE(runs.isOpenArchive(u"may", {}));
+    const std::vector<std::u16string> tax = {u"tax"}, none;
+    EXPECT_EQ(runs.openArchives(u"tax", {}), tax);
+    EXPECT_EQ(runs.openArchives(u"t*", {}), tax);
+    EXPECT_EQ(runs.openArchives({}, u"\\docs\\2026"), tax);
+    EXPECT_EQ(runs.openArchives(u"tax", u"\\mail"), none);
+    EXPECT_EQ(runs.openArchives(u"m*", {}), none);
     EXPECT_FALSE(runs.dayOf(u"\\docs", day(3)).isPart) << "it is no backup";
 }
 

@@ -173,7 +173,8 @@ public:
           options_(options),
           node_(std::move(node)),
           description_(toUtf16(options.value(u"DESCRIPTION"))),
-          clock_(session) {}
+          clock_(session),
+          days_(session, node_, {}) {}
 
     Rc show(const fileSpec_t& spec) override {
         const DateRange inserted{.from = clock_.toTheirs(options_.fromDate.value_or(dsDate())),
@@ -189,9 +190,14 @@ public:
         Rc rc;
         while ((rc = cuGetArchQryResp(answers, object)).ok())
             if (isMeant(object)) show(spec, object);
+        for (const std::u16string& name : std::exchange(names_, {}))
+            if (!days_.openArchives(name, spec).empty()) parts_.insert(openArchiveText(name));
         return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
     }
     std::size_t shown() const { return shown_; }
+    void tellOfParts() const {
+        for (const std::string& part : parts_) console_.warn(part);
+    }
 
 private:
     std::string lastDay(const qryRespObj_t& record) const {
@@ -206,6 +212,7 @@ private:
                                       "Description", "Name"));
         const bool directory = objectType::isDirectory(object.attrib.type);
         hasFolders_ |= directory;
+        names_.insert(object.description);
         console_.row(formatNarrow("%14s  %-19s  %-10s  %-24s  %s%s",
                                   utFormatByteCount(object.attrib.fileSize),
                                   dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record),
@@ -218,6 +225,9 @@ private:
     const CommandOptions& options_;
     const std::u16string node_, description_;
     const ServerClock clock_;
+    StoredDays days_;
+    std::set<std::u16string> names_;  // of the archives that were shown
+    std::set<std::string> parts_;     // what is told of those that have not ended
 };
 
 Rc showDescriptions(SessionObject& session, Console& console, std::u16string_view node) {
@@ -231,7 +241,7 @@ Rc showDescriptions(SessionObject& session, Console& console, std::u16string_vie
     for (const ArchiveDescription& archive : descriptions) {
         fileSpec_t place;
         place.fsID = archive.fsID;
-        const bool isPart = days.isOpenArchive(archive.description, place);
+        const bool isPart = !days.openArchives(archive.description, place).empty();
         console.say(formatNarrow("%-19s  %s%s", dateToString(clock.toOurs(archive.insDate)),
                                  withoutControls(toUtf8(archive.description)),
                                  isPart ? "  (not complete)" : ""));
@@ -256,10 +266,13 @@ Rc queryArchive(Client& client, Console& console, const CommandLine& line) {
         const StoredQuestion question{.repository = Repository::archive,
                                       .node = node,
                                       .description = toUtf16(line.options.value(u"DESCRIPTION"))};
-        return showNamed(session, console, line, question, list);
+        const Rc rc = showNamed(session, console, line, question, list);
+        list.tellOfParts();
+        return rc;
     }
 
     const Rc rc = showAll(session, node, list);
+    list.tellOfParts();
     if (list.shown() == 0 && rc.ok()) {
         console.failMissing("There is no archive of this description.");
         return Rc(abortReason::noMatch);

@@ -258,7 +258,7 @@ private:
         }
         if (moment == typed) return;
         const SessionLock lock(*session_);
-        console_.say("A backup was on its way then. This is what there was before it, at " +
+        console_.say("A backup had not ended by then. This is what the last whole one had left at " +
                      dateToString(ServerClock(*session_).toOurs(moment)) + ".");
         options_.pitDate = question_.pitDate = moment;
     }
@@ -654,10 +654,17 @@ private:
     void findOpenArchives() {
         const std::u16string description = toUtf16(options_.value(u"DESCRIPTION"));
         StoredDays days(*session_, node_, {});
-        for (const std::u16string& path : paths_)
-            if (fileSpec_t spec; parts_.empty() && parseRestOperand(path, *server_, spec).ok() &&
-                                 days.isOpenArchive(description, spec))
-                parts_.push_back(openArchiveText(description));
+        std::set<std::u16string> open;
+        for (const std::u16string& path : paths_) {
+            fileSpec_t spec;
+            if (parseRestOperand(withoutEnd(path), *server_, spec).failed()) continue;
+            for (const std::u16string& name : days.openArchives(description, spec))
+                if (storedAs(*session_, spec,
+                             {.repository = Repository::archive, .node = node_, .description = name}) !=
+                    Stored::nothing)  // else that archive was deleted
+                    open.insert(name);
+        }
+        for (const std::u16string& name : open) parts_.push_back(openArchiveText(name));
     }
 
     // Nobody waits for the rest of an archive that was deleted.
