@@ -78,25 +78,15 @@ void showQuestion(std::string_view question) {
     std::fflush(stdout);
 }
 
-std::u16string reserveOf(const std::string& home) {
-    return windowsPathOf(home + "/machine/reserve");
-}
-
-// Some of it, for the disk may stay full for several nights. True when there was any: what could not be
-// written may fit now.
-bool giveHomeReserve(const std::string& home) {
-    constexpr std::int64_t once = 8 << 10;
-    FileHandle file;
-    return psFileOpen(file, reserveOf(home), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING)
-               .ok() &&
-           psFileSeekEx(file, -once, SeekFrom::end).ok() && SetEndOfFile(file.get());
+std::string reserveOf(const std::string& home) {
+    return home + "/machine/reserve";
 }
 
 }  // namespace
 
 void keepHomeReserve(const std::string& home) {
     constexpr std::size_t enough = 64 << 10;
-    const std::u16string file = reserveOf(home);
+    const std::u16string file = windowsPathOf(reserveOf(home));
     std::uint64_t size = 0;
     if (psFileGetFileSize(file, size).failed() || size < enough)
         (void)replaceFile(file, std::string(enough, ' '));
@@ -139,7 +129,7 @@ void Console::complain(std::string_view text) {
     std::fflush(stdout);  // both may go to the same place
     std::string line = withoutControls(text, "\n\t");
     if (!line.ends_with('\n')) line += '\n';
-    if (!psFputs(line, stderr) && errno != EPIPE && giveHomeReserve(homeDirectory())) {
+    if (!psFputs(line, stderr) && errno != EPIPE && giveReserve(reserveOf(homeDirectory()))) {
         std::clearerr(stderr);
         psFputs(line, stderr);
     }

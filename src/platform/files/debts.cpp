@@ -15,6 +15,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/disk_sync.h"
+#include "platform/files/home.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 
@@ -63,7 +64,12 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
     const bool isNoted = lock_.open() && flock(lock_.number(), LOCK_EX) == 0 &&
                          lock_.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, written) &&
                          fdatasync(lock_.number()) == 0 && getsName();
-    if (!isNoted) return errorFromErrno(errno);
+    if (!isNoted) {
+        const bool isFull = errno == ENOSPC || errno == EDQUOT;
+        const DWORD why = errorFromErrno(errno);
+        end();
+        return isFull && giveReserve(current<Machine>()->file("reserve")) ? begin(folder, text) : why;
+    }
     syncNames(place);
     return 0;
 }

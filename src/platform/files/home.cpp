@@ -129,6 +129,13 @@ std::string errorOfKeeping(const std::string& directory) {
     return error == 0 ? "" : std::generic_category().message(error);
 }
 
+bool giveReserve(const std::string& file) {
+    constexpr off_t once = 8 << 10;
+    struct stat facts {};
+    return stat(file.c_str(), &facts) == 0 && facts.st_size >= once &&
+           truncate(file.c_str(), facts.st_size - once) == 0;
+}
+
 bool diskAnswers(const std::string& file) {
     const Descriptor opened(open(file.c_str(), O_RDONLY | O_CLOEXEC));
     if (!opened.open()) return errno == EACCES || lacksFiles(errno);

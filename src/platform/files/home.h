@@ -23,6 +23,9 @@ std::string homeOfUser();
 bool canKeepFiles(const std::string& directory);
 // Why the disk takes no file there, in the system's words; empty when it takes one.
 std::string errorOfKeeping(const std::string& directory);
+// Of a file that only keeps room for when the disk is full, which may last for several nights: some. True
+// when there was any: what could not be written may fit now.
+bool giveReserve(const std::string& file);
 // Whether the disk itself still gives this file, and not only the memory of it. One that was
 // taken out does not.
 bool diskAnswers(const std::string& file);

@@ -79,6 +79,7 @@ bool isOfVersion(const std::string& text, const CDataContainer& version) {
 }
 
 std::string placesOf(const std::string& again) {
+    if (again.empty()) return "a restore whose note is damaged";
     constexpr std::size_t most = 3;
     const TextPart text = readText(again, {}).front();
     const std::vector<std::string> sources = text.all("source");
@@ -93,13 +94,16 @@ std::string placesOf(const std::string& again) {
 
 std::vector<std::u16string> placesOfBegunRestores() {
     std::vector<std::u16string> places;
-    for (const std::string& text : begunRestores())
-        for (const std::string& place : readText(text, {}).front().all("place"))
+    for (const LeftRestore& begun : begunRestores()) {
+        if (begun.isDamaged()) places.emplace_back();  // it may be anywhere
+        for (const std::string& place : readText(begun.text, {}).front().all("place"))
             places.push_back(windowsPathOf(place.ends_with('/') ? place : place + '/'));
+    }
     return places;
 }
 
 static void tellNotComplete(Console& console, const std::string& text) {
+    if (text.empty()) return console.say(damagedNoteText);
     console.say("The restore of " + placesOf(text) +
                 " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.");
 }

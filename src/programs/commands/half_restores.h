@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/rc.h"
@@ -29,9 +30,14 @@ std::string toGoOn(const CommandLine& line, const CDataContainer& version,
                    const std::vector<std::string>& sources, const std::u16string& destination);
 bool isOfVersion(const std::string& text, const CDataContainer& version);  // later ones get the same numbers
 
+inline constexpr std::string_view damagedNoteText =
+    "A restore was interrupted, and the note of it is damaged: nobody knows any more what it was to "
+    "bring. Type the same restore again. 'zarc cancel restore' with the number that 'zarc query restore' "
+    "shows forgets it.";
+
 // "/home/anna to /tmp/old/"
 std::string placesOf(const std::string& text);
-// Where all of them bring something, also those on their way, as "C:\\docs\\".
+// Where all of them bring something, also those on their way, as "C:\\docs\\"; empty for anywhere.
 std::vector<std::u16string> placesOfBegunRestores();
 void tellOfHalfRestores(Console& console);
 

@@ -1,4 +1,5 @@
 // Interrupted restores: what can go on, going on, and giving up.
+#include <algorithm>
 #include <filesystem>
 
 #include "base/codes.h"
@@ -136,6 +137,10 @@ Rc queryRestores(Client&, Console& console, const CommandLine& line) {
         console.say(formatNarrow("%6u  %-19s  %s", static_cast<std::uint32_t>(i + 1),
                                  begun == 0 ? "" : dateToString(dateFromTime(begun)), placesOf(all[i].text)));
     }
+    if (std::ranges::any_of(all, &LeftRestore::isDamaged)) {
+        console.complain(damagedNoteText);
+        console.noteLeftOut();
+    }
     console.say(
         "'zarc restart restore' goes on with them, or with the NUMBER that follows; 'zarc cancel restore' "
         "gives them up.");
@@ -147,6 +152,10 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = choose(console, line, tellOfHalfImages(console), chosen); rc.failed()) return rc;
     FirstFailure failure;
     for (const LeftRestore& left : chosen) {
+        if (left.isDamaged()) {
+            failure.note(console.refuse(damagedNoteText));
+            continue;
+        }
         const auto begun = std::make_shared<BegunRestore>(left);
         if (!begun->takeOver()) {
             console.say("Somebody else has gone on with the restore of " + placesOf(left.text) +

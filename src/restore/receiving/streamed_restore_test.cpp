@@ -121,7 +121,7 @@ TEST(StreamedRestore, isNotedBeforeItIsAskedFor) {
         verb::NoQueryRestoreEnh request;
         if (const Rc rc = verb.read(request); rc.failed()) return rc;
         options.assign(request.options.begin(), request.options.end());
-        noted = begunRestores().front();
+        noted = begunRestores().front().text;
         const Rc rc = send(client.connection, verb::EndNoQueryRestore());
         return rc.ok() ? client.connection.flushVerbs() : rc;
     });

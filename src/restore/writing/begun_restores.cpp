@@ -39,6 +39,27 @@ std::string digestOf(ByteView options) {
     return digest;
 }
 
+// Without what the server was asked for, which is added later.
+std::string_view asBegun(std::string_view text) {
+    const std::size_t end = text.find("\nasked ");
+    return end == text.npos ? text : text.substr(0, end + 1);
+}
+
+std::string digestOf(std::string_view text) {
+    return digestOf(ByteView(reinterpret_cast<const std::uint8_t*>(text.data()), text.size()));
+}
+
+// The first line has the name of its notes, and proves the text; an earlier release's proves nothing.
+LeftRestore readRecord(const std::string& record) {
+    const std::size_t end = std::min(record.find('\n'), record.size());
+    const std::string first = record.substr(0, end), text = record.substr(std::min(end + 1, record.size()));
+    const std::size_t blank = first.find(' ');
+    const TextPart told = readText(text, {}).front();
+    const bool isSound = blank == first.npos ? !(told.get("line") + told.get("source")).empty()
+                                             : first.substr(blank + 1) == digestOf(asBegun(text));
+    return isSound ? LeftRestore{first.substr(0, blank), text, record} : LeftRestore{{}, {}, record};
+}
+
 bool isInterrupted(Rc result) {
     constexpr Rc others[] = {rc::abortedByUser,      rc::diskFull,    rc::quotaExceeded,
                              rc::fileSystemUnusable, rc::onOtherDisk, rc::noMemory};
@@ -53,16 +74,17 @@ std::uint64_t LeftRestore::begun() const {
 }
 
 BegunRestore::BegunRestore(std::string text)
-    : record_{text.empty() ? std::string() : newName(), std::move(text)} {}
+    : record_{text.empty() ? std::string() : newName(), std::move(text), {}} {}
 
 bool BegunRestore::takeOver() {
-    return isBegun_ = debt_.takeOver(book, record_.notes + '\n' + record_.text);
+    return isBegun_ = debt_.takeOver(book, record_.record);
 }
 
-void BegunRestore::begin() {
-    if (std::exchange(isBegun_, true)) return;
-    // Without a place for it the files come all the same.
-    (void)debt_.begin(book, record_.notes + '\n' + record_.text);
+bool BegunRestore::begin() {
+    if (isBegun_) return true;
+    isBegun_ = debt_.begin(book, record_.notes + ' ' + digestOf(record_.text) + '\n' + record_.text) == 0;
+    if (!isBegun_) record_.notes.clear();  // nobody will ask for them
+    return isBegun_;
 }
 
 Rc BegunRestore::giveNotes(restoreSpec& request) {
@@ -107,16 +129,17 @@ bool wasAskedFor(const std::string& text, ByteView options) {
 std::vector<LeftRestore> leftRestores() {
     std::vector<LeftRestore> all;
     payDebts(book, [&](const std::string& record) {
-        const std::size_t end = record.find('\n');
-        if (end != record.npos) all.push_back({record.substr(0, end), record.substr(end + 1)});
-        return end == record.npos;
+        all.push_back(readRecord(record));
+        return false;
     });
     std::ranges::sort(all, {}, &LeftRestore::begun);
     return all;
 }
 
-std::vector<std::string> begunRestores() {
-    return debtsOf(book);
+std::vector<LeftRestore> begunRestores() {
+    std::vector<LeftRestore> all;
+    for (const std::string& record : debtsOf(book)) all.push_back(readRecord(record));
+    return all;
 }
 
 }  // namespace zar

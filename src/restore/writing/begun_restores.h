@@ -25,7 +25,10 @@ namespace zar {
 class RestoreNotes;
 
 struct LeftRestore {
-    std::string notes, text;
+    std::string notes, text;  // empty where the disk has damaged what was written down
+    std::string record;       // as it was written down
+
+    bool isDamaged() const { return text.empty(); }
 
     std::uint64_t begun() const;  // nanoseconds since 1970; 0 for one that an earlier release has noted
 };
@@ -36,7 +39,7 @@ public:
     explicit BegunRestore(LeftRestore left) : goesOn_(true), record_(std::move(left)) {}
     bool takeOver();  // false: somebody else goes on with it, or it is over
 
-    void begin();  // before the first file changes
+    bool begin();  // before the first file changes; false: it can't be noted
     // On the files that come. rc::onOtherDisk when an earlier run has begun on a disk that is not mounted now.
     Rc giveNotes(restoreSpec& request);
     // A server could name others later than were begun here. So the options of the request are noted before.
@@ -59,7 +62,7 @@ private:
 
 bool wasAskedFor(const std::string& text, ByteView options);
 
-std::vector<LeftRestore> leftRestores();  // of processes that have ended, the oldest first
-std::vector<std::string> begunRestores();  // the texts of all, also of those on their way
+std::vector<LeftRestore> leftRestores();   // of processes that have ended, the oldest first
+std::vector<LeftRestore> begunRestores();  // also those on their way
 
 }  // namespace zar
