@@ -38,12 +38,22 @@ enum Kind : std::uint64_t {
     replaced = 6,  // one that keeps other names: disk, number, when it was written
     synced = 7,    // disk, and the record up to which all is on it
     named = 8,     // the one that was coming stands: disk, number, by when it had its name
+    mounted = 9,   // disk, and what tells this mount from all others
 };
 
 constexpr std::int64_t syncedEvery = 60;  // seconds
 
 std::uint64_t numberOf(std::u16string_view text) {
     return std::hash<std::u16string_view>()(text);
+}
+
+// 0: nobody can tell. The kernel gives no number twice before the computer stops.
+std::uint64_t mountOf(int object) {
+    constexpr unsigned uniqueMount = 0x4000;  // as newer kernels know it
+    struct statx facts {};
+    const bool isKnown =
+        statx(object, "", AT_EMPTY_PATH, uniqueMount, &facts) == 0 && facts.stx_mask & uniqueMount;
+    return isKnown ? facts.stx_mnt_id ^ numberOf(runOfMachine()) : 0;
 }
 
 std::uint64_t nanoseconds(const auto& time) {
@@ -141,6 +151,7 @@ RestoreNotes::Volume RestoreNotes::volumeOf(std::uint64_t device, int folder, co
         if (volume == 0) return {};  // it may be known next time
         const bool hasOurClock = fileSystemKind(object.number()) != FileSystemKind::network;
         known = volumes_.emplace(device, Volume{volume, hasOurClock}).first;
+        note({mounted, volume, mountOf(object.number()), 0});
     }
     lastVolume_.store(&*known, std::memory_order_release);
     return known->second;
@@ -308,7 +319,7 @@ void RestoreNotes::read() {
 void RestoreNotes::take(const Note& one, std::uint64_t position) {
     const Object object{one.first, one.second};
     const bool isOfFile = one.kind == coming || one.kind == standing || one.kind == named;
-    if (isOfFile && position < since_) disks_[one.first].last = position;
+    if (isOfFile && position < since_) disks_[one.first].end = position + 1;
     switch (one.kind) {
         case run:
             if (begun_ == 0) begun_ = one.second;
@@ -338,6 +349,16 @@ void RestoreNotes::take(const Note& one, std::uint64_t position) {
         case synced:
             disks_[one.first].synced = one.second;
             break;
+        case mounted: {
+            Disk& disk = disks_[one.first];
+            if (one.second == 0 || one.second != disk.mount) {
+                disk.mount = one.second;
+                disk.mountedAt = position;
+                disk.endBefore = disk.end;
+            }
+            disk.isHere = position >= since_;
+            break;
+        }
         default:
             break;
     }
@@ -345,7 +366,7 @@ void RestoreNotes::take(const Note& one, std::uint64_t position) {
 
 bool RestoreNotes::isProven(const Object& object, const Known& known) const {
     const auto disk = disks_.find(object.first);
-    return known.position >= since_ || (disk != disks_.end() && known.position < disk->second.synced);
+    return known.position >= since_ || (disk != disks_.end() && disk->second.holds(known.position));
 }
 
 RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
@@ -389,7 +410,7 @@ bool RestoreNotes::mayHaveLost() {
     const std::lock_guard lock(mutex_);
     read();
     return lacksNotes_ || std::ranges::any_of(disks_, [](const auto& disk) {
-               return disk.second.last >= disk.second.synced;
+               return (disk.second.isHere ? disk.second.endBefore : disk.second.end) > disk.second.synced;
            });
 }
 

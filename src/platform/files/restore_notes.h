@@ -68,7 +68,7 @@ public:
     Folder findFolder(std::u16string_view folder);
 
     // The computer has stopped since the restore began, or its disk was away: what earlier runs have brought
-    // may never have reached it.
+    // may never have reached it. A kill alone loses nothing.
     bool mayHaveLost();
 
 private:
@@ -130,7 +130,15 @@ private:
     std::string topFolder_;    // a folder on it
     bool lacksNotes_ = false;  // the computer has stopped
     struct Disk {
-        std::uint64_t synced = 0, last = 0;  // all records before the first one are on it
+        std::uint64_t synced = 0;                // all records before this one are on it
+        std::uint64_t mount = 0, mountedAt = 0;  // it has stayed mounted since that record
+        bool isHere = false;                     // as this process has seen
+        std::uint64_t end = 0,
+                      endBefore = 0;  // behind the last record of earlier processes; before that mount
+
+        bool holds(std::uint64_t position) const {
+            return position < synced || (isHere && position >= mountedAt);
+        }
     };
     std::map<std::uint64_t, Disk> disks_;                    // as earlier processes have left them
     std::unordered_map<Object, Known, HashObject> objects_;  // only once somebody has asked

@@ -4,7 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <filesystem>
+#include <fstream>
 #include <vector>
 
 #include "platform/files/folder.h"
@@ -44,6 +46,19 @@ protected:
         for (const auto before = changed(); changed() == before;) {
         }
     }
+    // As the next run finds it.
+    void mountAnew() {
+        std::fstream notes(box_.machine().file("interrupted/1"),
+                           std::ios::in | std::ios::out | std::ios::binary);
+        std::array<std::uint64_t, 4> note;
+        for (std::streamoff at = 0; notes.seekg(at).read(reinterpret_cast<char*>(&note), sizeof note);
+             at += sizeof note) {
+            constexpr std::uint64_t mounted = 9;
+            if (note[0] != mounted) continue;
+            ++note[2];
+            notes.seekp(at).write(reinterpret_cast<const char*>(&note), sizeof note);
+        }
+    }
     static std::u16string windowsName(const std::string& name) {
         std::u16string path = u"C:\\";
         for (const char letter : name) path += letter == '/' ? u'\\' : static_cast<char16_t>(letter);
@@ -81,6 +96,18 @@ TEST_F(RestoreNotesTest, knowTheirOwnFilesLater) {
     EXPECT_EQ(find("docs/whole"), Found::before) << "nothing is known of it any more";
 }
 
+// A kill takes nothing from the memory of the system.
+TEST_F(RestoreNotesTest, vouchForAllOnADiskThatHasStayed) {
+    {
+        RestoreNotes killed("1");
+        bring(killed, "whole");
+    }
+    RestoreNotes notes("1");
+    EXPECT_TRUE(notes.isSameDisk(u"C:\\"));
+    EXPECT_FALSE(notes.mayHaveLost());
+    EXPECT_EQ(notes.find(u"C:\\whole"), Found::ours);
+}
+
 // Somebody may have taken the disk away, or the power, before all was on it.
 TEST_F(RestoreNotesTest, vouchForNothingThatWasNotSynced) {
     {
@@ -88,6 +115,7 @@ TEST_F(RestoreNotesTest, vouchForNothingThatWasNotSynced) {
         bring(killed, "whole");
         bring(killed, "edited");
     }
+    mountAnew();
     nextTick();
     box_.write("edited", "by hand!");
     RestoreNotes notes("1");
