@@ -11,6 +11,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/directory_scan.h"
 #include "localdb/codes.h"
@@ -60,7 +61,6 @@ public:
           hl_(question.hl),
           ll_(question.ll),
           isOne_(!clmHasWildcards(hl_) && !clmHasWildcards(ll_)),
-          top_(isOne_ ? hl_ : selection.top()),
           wantsFiles_(type != ObjType::directory),
           wantsDirectories_(type != ObjType::file),
           take_(take),
@@ -68,26 +68,43 @@ public:
 
     // 2 when nothing matches.
     Rc run() {
-        const Rc rc = look(top_);
+        const Rc rc = isOne_ ? lookAtOne() : look(selection_.top());
         return rc.ok() && !found_ ? Rc(abortReason::noMatch) : rc;
     }
 
 private:
+    Rc lookAtOne();
     Rc look(const std::u16string& directory);
     void passOver(const std::u16string& directory);
     Rc answer(const std::u16string& directory, const DirEntry& entry);
+    bool isWanted(const std::u16string& directory, const DirEntry& entry) const;
     bool holdsBackupsNow(const std::u16string& directory) const;
 
     const restoreSpec& spec_;
     const Selection& selection_;
     const std::u16string hl_, ll_;
     const bool isOne_;  // else all of the selection
-    const std::u16string top_;
     const bool wantsFiles_, wantsDirectories_;
     const RestoreKind::Take& take_;
     std::size_t& unreadable_;
     bool found_ = false;
 };
+
+// Some versions have nothing above their folder, and then that may be gone, or a file by now.
+Rc SnapshotQuery::lookAtOne() {
+    DirEntry entry;
+    entry.name = ll_;
+    const Rc rc = fioGetAttrib(inSnapshot(spec_, hl_, ll_), entry.attrib);
+    if (rc == rc::notFound || rc == rc::pathNotFound) return {};
+    return rc.ok() && isWanted(hl_, entry) ? answer(hl_, entry) : rc;
+}
+
+// Devices, pipes and sockets are in no backup.
+bool SnapshotQuery::isWanted(const std::u16string& directory, const DirEntry& entry) const {
+    if ((entry.attrib.type & objectType::kind) > 2) return false;
+    return entry.isDirectory() ? wantsDirectories_
+                               : wantsFiles_ && !selection_.leavesOutFile(directory, entry.name);
+}
 
 Rc SnapshotQuery::look(const std::u16string& directory) {
     DirScanPtr scan;
@@ -100,23 +117,16 @@ Rc SnapshotQuery::look(const std::u16string& directory) {
             ++unreadable_;
             continue;
         }
-        if ((entry.attrib.type & objectType::kind) > 2) continue;  // devices, pipes and sockets
-        using Part = Selection::Part;
-        const Part part = !isOne_                    ? selection_.partOf(directory, entry.name)
-                          : entry.name.view() == ll_ ? Part::itself
-                                                     : Part::none;
-        if (!isOne_ && part != Part::none && entry.isDirectory() &&
+        const Selection::Part part = selection_.partOf(directory, entry.name);
+        if (part != Selection::Part::none && entry.isDirectory() &&
             !(entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
             !holdsBackupsNow(directory + entry.name.str()))
             directories.push_back(directory + entry.name.str());
-        const bool isWanted = entry.isDirectory()
-                                  ? wantsDirectories_
-                                  : wantsFiles_ && !selection_.leavesOutFile(directory, entry.name);
-        if (part >= Part::itself && isWanted)
+        if (part >= Selection::Part::itself && isWanted(directory, entry))
             if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
     }
     if (rc != rc::finished) {
-        if (directory == top_) return rc;
+        if (directory == selection_.top()) return rc;
         passOver(directory);
     }
     for (const std::u16string& one : directories)

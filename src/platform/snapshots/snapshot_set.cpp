@@ -234,11 +234,17 @@ void SnapshotSet::withoutHardware() {
 DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders, Of what) {
     const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
     if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;
+    // What lies in another one comes with that.
+    std::ranges::sort(folders, {}, &std::string::size);
+    std::vector<std::string> apart;
+    for (const std::string& folder : folders)
+        if (std::ranges::none_of(apart, [&](const std::string& one) { return isBelow(folder, one); }))
+            apart.push_back(folder);
     auto drive = std::make_unique<Drive>();
     drive->wanted = {record_.id,
                      drives_.empty() ? 0 : drives_.back()->wanted.number,
                      volume->directory,
-                     std::move(folders),
+                     std::move(apart),
                      record_.keptAs == newVersion,
                      programs_};
     Wanted& wanted = drive->wanted;

@@ -94,15 +94,19 @@ std::string idleForVersions(const CommandLine& line) {
     return idle.empty() && leavesOutSubfolders() ? "subdir=no" : idle;
 }
 
+// A name that is here or in the version, or on the way to it, is no pattern.
+std::u16string pathIn(const std::u16string& folder, const VersionFiles& files, const std::string& typed) {
+    return withNamesThatAreThere(withoutSlash(changedPath(typed)), [&](const std::u16string& name) {
+        return isWithin(folder, name) || psFileExists(name) || storedIn(files, name) != Stored::nothing;
+    });
+}
+
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
-Rc findInVersion(const VersionFiles& files, const std::string& typed, const CommandOptions& options,
-                 restoreSpec& request) {
-    std::u16string path = withoutSlash(changedPath(typed));
+Rc findInVersion(const std::u16string& folder, const VersionFiles& files, const std::string& typed,
+                 const CommandOptions& options, restoreSpec& request) {
+    std::u16string path = pathIn(folder, files, typed);
     const std::u16string volume = files.volumeOf(path);
     if (volume.empty()) return rc::notFound;
-    path = withNamesThatAreThere(std::move(path), [&](const std::u16string& name) {
-        return psFileExists(name) || storedIn(files, name) != Stored::nothing;
-    });
     if (!clmHasWildcards(path)) {
         const DWORD attributes = GetFileAttributesW((volume + path.substr(2)).c_str());
         if (attributes == INVALID_FILE_ATTRIBUTES) return rc::notFound;
@@ -129,16 +133,22 @@ bool mayRevert(Console& console, const CDataContainer& version) {
     return answer && answer->starts_with('y');
 }
 
-// Whether a version is known not to have an object. One that can't be looked into may have it.
-bool lacks(const CDataContainer& version, const std::u16string& path) {
+// Whether an object can come back from a version, or has some of what is in it. One that can't be looked into
+// may have it.
+bool mayHave(const CDataContainer& version, const std::string& typed) {
+    const std::u16string folder = versionFolder(version);
     VersionFiles files;
-    if (path.size() <= versionFolder(version).size() || clmHasWildcards(path) || files.open(version).failed())
-        return false;
-    const std::u16string volume = files.volumeOf(path);
+    std::u16string path = pathIn(folder, files, typed);
+    if (path.ends_with(u'\\')) path.pop_back();  // of all
+    if (isWithin(folder, path)) return true;
+    if (!isWithin(path, folder)) return false;
+    if (files.open(version).failed()) return true;
+    path = pathIn(folder, files, typed);
+    const std::u16string volume = clmHasWildcards(path) ? u"" : files.volumeOf(path);
     if (volume.empty() || GetFileAttributesW((volume + path.substr(2)).c_str()) != INVALID_FILE_ATTRIBUTES)
-        return false;
+        return true;
     const DWORD error = GetLastError();
-    return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
+    return error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND;
 }
 
 Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
@@ -257,17 +267,10 @@ Rc queryLocal(Client& client, Console& console, const CommandLine& line) {
         console.say("This machine keeps no versions. 'zarc backup local FOLDER' makes one.");
         return {};
     }
-    // Those that a folder can come back from, and what of it has versions of its own.
-    const std::u16string named =
-        line.operands.empty() ? u"" : withoutSlash(changedPath(line.operands.front()));
-    const std::u16string wanted = named.empty() ? u"" : named + u'\\';
     std::erase_if(versions, [&](const CDataContainer& version) {
-        const std::u16string folder = versionFolder(version) + u'\\';
-        const dsDate taken = version.date();
-        return (!wanted.empty() && !wanted.starts_with(folder) && !folder.starts_with(wanted)) ||
-               (line.options.pitDate && taken > *line.options.pitDate);
+        return (line.options.pitDate && version.date() > *line.options.pitDate) ||
+               (!line.operands.empty() && !mayHave(version, line.operands.front()));
     });
-    std::erase_if(versions, [&](const CDataContainer& version) { return lacks(version, named); });
     if (versions.empty())
         return console.refuseMissing("There is no such version. 'zarc query local' lists all.");
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
@@ -288,11 +291,10 @@ Rc deleteLocal(Client& client, Console& console, const CommandLine& line) {
     for (const std::string& typed : line.operands) {
         int number = 0;
         const bool isNumber = readNumber(typed, number);
-        const std::u16string folder = isNumber ? u"" : withoutSlash(changedPath(typed));
+        const std::u16string folder = isNumber ? u"" : withoutSlash(withoutPatterns(changedPath(typed)));
         const std::size_t before = meant.size();
         for (const CDataContainer& version : versions) {
-            if (isNumber ? version.number() != number : StriCmp(versionFolder(version), folder) != 0)
-                continue;
+            if (isNumber ? version.number() != number : versionFolder(version) != folder) continue;
             // The rest of that backup would be worth nothing.
             if (const std::string component = componentOf(version); !component.empty())
                 return console.refuse(
@@ -364,8 +366,9 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     std::u16string destination;
+    const std::u16string folder = versionFolder(version);
     const auto storedAsLast = [&](const std::string& typed) {
-        return storedIn(files, withoutSlash(changedPath(typed)));
+        return storedIn(files, pathIn(folder, files, typed));
     };
     if (sources.size() > 1)
         if (const Rc rc = takePlace(console, line, sources, storedAsLast, destination); rc.failed())
@@ -389,7 +392,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         auto request = std::make_shared<restoreSpec>();
         request->initSpec(*session, {}, {}, RestoreFunc::restore);
         chooseObjects(line.options, *request);
-        Rc rc = findInVersion(files, typed, line.options, *request);
+        Rc rc = findInVersion(folder, files, typed, line.options, *request);
         if (rc.ok() && !destination.empty())
             rc = parseDestOperand(destination, &request->srcFileSpec, request->destFileSpec.emplace());
         failure.note(rc);
