@@ -18,6 +18,7 @@
 #include "platform/files/mappings.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text_bytes.h"
+#include "platform/text/unicode.h"
 #include "platform/time.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -82,8 +83,19 @@ Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, b
         uc_OpenObject(held, FILE_READ_DATA, error, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
     // What a program writes to a file without a name is lost, and nobody tells it.
     if (isOpenElsewhere(open.get())) return rc::fileInUse;
-    if (!hasOthers) return psFileRemove(held);
-    const Rc rc = psFileRemove(held);
+    // Nor does anybody come to it by its name, or put another one there, between the last look and its end. On
+    // a full disk there may be no room for a second name.
+    std::u16string last = folder->nameOf(u".archived-" + toUtf16(std::to_string(entry.fileIndex)));
+    if (!uc_MoveFileEx(held, last, 0, error)) {
+        last = held;
+    } else if (DirectoryEntry now; readEntry(last, now) != 0 || now.fileIndex != entry.fileIndex ||
+                                   now.size != entry.size || now.lastWriteTime != entry.lastWriteTime ||
+                                   isOpenElsewhere(open.get())) {
+        (void)uc_MoveFileEx(last, held, 0, error);
+        return rc::fileChanging;
+    }
+    const Rc rc = psFileRemove(last);
+    if (!hasOthers) return rc;
     FILE_BASIC_INFO after;
     if (rc.failed() || !GetFileInformationByHandleEx(open.get(), FileBasicInfo, &after, sizeof after))
         return rc;
