@@ -11,6 +11,7 @@
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "options/table/option_text.h"
+#include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
@@ -516,6 +517,10 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
         while (target.folder.ends_with(u'\\')) target.folder.pop_back();
         operands.pop_back();
     }
+    const DWORD there =
+        target.folder.empty() ? FILE_ATTRIBUTE_DIRECTORY : GetFileAttributesW(target.folder.c_str());
+    if (!ofDrive && there != INVALID_FILE_ATTRIBUTES && !(there & FILE_ATTRIBUTE_DIRECTORY))
+        return console.refuse(typedPathOf(target.folder) + " is a file. Name a folder.");
     if (line.options.has(u"RMSLIST") && (target.relocationList.empty() || !target.folder.empty()))
         return console.refuse(target.folder.empty() ? listForm
                                                     : "Either a folder or -rmslist says where files go.");
