@@ -64,6 +64,25 @@ void setAddresses(XmlNode devices, const host::VirtualMachineConfigSpec& wanted)
     }
 }
 
+// Who was interrupted may have them there already.
+void addKeptDisks(XmlNode devices, const host::VirtualMachineConfigSpec& wanted) {
+    for (const host::OptionValue* const setting : wanted.extraConfig) {
+        const auto* const text = host::as<host::XsdString>(setting->value);
+        if (setting->key != host::keptDisk || !text) continue;
+        const XmlTree kept(text->text);
+        XmlNode disk = kept.root();
+        const auto hasItsPlace = [&](const XmlNode& other) {
+            return other["target"].get("dev") == disk["target"].get("dev");
+        };
+        if (disk.name() != "disk" || std::ranges::any_of(devices.all("disk"), hasItsPlace)) continue;
+        const auto hasItsAddress = [&](const XmlNode& other) {
+            return other["address"].attributes() == disk["address"].attributes();
+        };
+        if (std::ranges::any_of(devices.all(), hasItsAddress)) disk["address"].remove();
+        devices.add(disk);
+    }
+}
+
 // What the engine asks for, written over the machine's own XML. Without that it is made from the lists alone.
 class Writing {
 public:
@@ -517,6 +536,7 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
     const std::string newName = wanted.name ? *wanted.name : name;
     writeSettings(tree.root(), wanted);
     setAddresses(tree.root()["devices"], wanted);
+    addKeptDisks(tree.root()["devices"], wanted);
     // libvirt knows a machine by its UUID: with another one it is there twice for a moment, never not at all.
     const bool isRenewed = wanted.uuid && *wanted.uuid != uuid;
     if (const Domain before(

@@ -190,9 +190,13 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
     if (moment)
         if (const Rc rc = moment->complete(); rc.failed()) return rc;
     if (moment) disks = moment->disks();
+    const XmlTree machine = descriptionOf(domain.get(), nextStart);
     for (const MachineDisk& disk : disks) {
         if (disk.isAbsent || !isTaken(disk, chosen)) continue;
         VmDiskDevice& device = devices.emplace_back();
+        for (const XmlNode& node : machine.root()["devices"].all("disk"))
+            if (node["target"].get("dev") == disk.target) device.definition = node.copy();
+        std::ranges::replace(device.definition, '\n', ' ');
         const std::shared_ptr<NbdDisk> open = moment ? moment->disk(disk.target) : nullptr;
         const std::uint64_t size = open ? open->size() : sizeOf(domain.get(), disk).value_or(0);
         device.key = static_cast<std::uint32_t>(disk.key());

@@ -58,6 +58,7 @@ struct visdkVmDeviceOptions {
     bool vvolDatastore = false;
     bool thinDiskFound = false;
     std::string inaccessibleDatastore;  // that a disk was to lie on
+    std::vector<std::int32_t> leftOut;  // numbers of the disks that the backup has not
 };
 
 }  // namespace zar

@@ -23,11 +23,12 @@ namespace {
 
 constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole", missed = u".missed";
 
-// A line each, and then one for each disk, each state, each address, "kept" and "starts".
+// A line each, and then one for each disk, each state, each definition, each address, "kept" and "starts".
 std::string textOf(const MachineIdentity& identity) {
     std::string text = identity.name + '\n' + identity.uuid + '\n' + identity.replaced + '\n';
     for (const std::string& disk : identity.disks) text += "disk " + disk + '\n';
     for (const std::string& state : identity.before) text += "before " + state + '\n';
+    for (const std::string& disk : identity.kept) text += "goes-on " + disk + '\n';
     for (const auto& [key, address] : identity.addresses)
         text += "card " + std::to_string(key) + ' ' + address + '\n';
     if (identity.keepsReplaced) text += "kept\n";
@@ -47,6 +48,8 @@ std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
             std::getline(text.ignore(), identity.disks.emplace_back());
         } else if (word == "before") {
             std::getline(text.ignore(), identity.before.emplace_back());
+        } else if (word == "goes-on") {
+            std::getline(text.ignore(), identity.kept.emplace_back());
         } else if (word == "card") {
             auto& [key, address] = identity.addresses.emplace_back();
             text >> key >> address;
@@ -142,11 +145,13 @@ Rc takePlace(Reference vm, const MachineIdentity& identity) {
         card->macAddress = &address;
         last.deviceChange.emplace_back(store.make<host::VirtualDeviceConfigSpec>())->device = card;
     }
-    if (identity.startsWithComputer) {
+    const auto note = [&](const char* key, const std::string& value) {
         auto* const setting = last.extraConfig.emplace_back(store.make<host::OptionValue>());
-        setting->key = host::startsWithComputer;
-        setting->value = store.text("yes");
-    }
+        setting->key = key;
+        setting->value = store.text(value);
+    };
+    if (identity.startsWithComputer) note(host::startsWithComputer, "yes");
+    for (const std::string& disk : identity.kept) note(host::keptDisk, disk);
     return visdk()->visdkReconfigVM(vimP(), vm, last);
 }
 

@@ -21,6 +21,7 @@ struct MachineIdentity {
     std::string replaced;                  // the UUID of the machine that goes for it; empty for none
     std::vector<std::string> disks = {};   // that go with that one
     std::vector<std::string> before = {};  // what diskStates told of it when its restore began
+    std::vector<std::string> kept = {};    // definitions of its disks that the new one goes on with
     bool startsWithComputer = false;
     bool keepsReplaced = false;  // until forgetReplaced: it need not be able to start
     std::vector<std::pair<std::int32_t, std::string>> addresses = {};  // of its cards, by their keys

@@ -132,6 +132,7 @@ struct VmDiskDevice {
     // Nothing when that can't be told.
     std::optional<std::vector<std::string>> liesUpon = {};
     std::vector<std::string> pathsBelow = {};  // the same, as the host calls them
+    std::string definition;                    // a line in the host's own words: host::keptDisk
     std::vector<vmExtent> extents;
 };
 

@@ -189,7 +189,20 @@ Rc NewMachine::findOld() {
     std::vector<std::string> snapshots;
     if (visdk()->visdkTraverseVmSnapshot(vimP(), old_, snapshots).ok() && !snapshots.empty())
         nlPrintf(17301, name_, listOf(snapshots));
+    if (const Rc rc = keepLeftOut(); rc.failed()) return rc;
     return disksThatGo(old_, description_, oldDisks_);
+}
+
+// Who leaves a disk out of the backups does not want to lose it with a restore.
+Rc NewMachine::keepLeftOut() {
+    if (isInstant_ || description_.leftOut.empty())
+        return {};  // the old one may still have to start with them
+    std::vector<VmDiskDevice> disks;
+    const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), old_, disks, nullptr);
+    for (const VmDiskDevice& disk : disks)
+        if (std::ranges::find(description_.leftOut, diskNumberOf(disk.label)) != description_.leftOut.end())
+            keptDisks_.push_back(disk.definition);
+    return rc;
 }
 
 void leaveDevices(const clientOptions& options, visdkVmDeviceOptions& description) {
@@ -324,6 +337,7 @@ Rc NewMachine::complete() {
     MachineIdentity identity{.name = name_, .uuid = uuid_, .replaced = ""};
     identity.disks = oldDisks_;
     identity.before = oldStates_;
+    identity.kept = keptDisks_;
     identity.keepsReplaced = keepsOld();
     // A copy beside the machine is started by who wants it.
     identity.startsWithComputer =
@@ -373,8 +387,10 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     const Rc rc = reconcileDisks(description, backup.vmName, choices, isThere);
     description.devices.removeDisks([&](const visdkVirtualDevice& disk) {
         const auto* const saved = backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
-        if (disk.diskStatus && (!saved || saved->diskObjInfo.status) && !unwanted.contains(disk.label()))
+        if (disk.diskStatus && (!saved || saved->diskObjInfo.status) && !unwanted.contains(disk.label())) {
             raiseGlobalRC(somethingLeftOut);
+            description.leftOut.push_back(diskNumberOf(disk.label()));
+        }
         return disk.diskStatus != 0;
     });
     return rc;

@@ -51,6 +51,7 @@ public:
 
 private:
     Rc findOld();
+    Rc keepLeftOut();
     Rc refuseOtherFolders();
     Rc chooseIdentity();
     Rc explain(Rc rc) const;
@@ -61,7 +62,7 @@ private:
     const bool isOnItsWay_ = options_.vmRestoreType == VmRestoreType::instantRestore;  // its disks come later
     std::string name_, uuid_;  // that it has in the end
     const bool isInstant_ = isOnItsWay_ || options_.vmRestoreType == VmRestoreType::instantAccess;
-    std::vector<std::string> oldDisks_, oldStates_;
+    std::vector<std::string> oldDisks_, oldStates_, keptDisks_;
     UnfinishedMachine unfinished_;
     Reference old_ = nullptr;
     Reference vm_ = nullptr;
