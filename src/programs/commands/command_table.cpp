@@ -182,7 +182,7 @@ constexpr Command table[] = {
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
-     "  zarc restore vm web db   several, one after the other\n"
+     "  zarc restore vm web \"db*\"   several, one after the other\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -vmname=NAME           under another name, beside the one that is there\n"
      "  -fromnode=NAME         another computer's machine, which it lets this one read\n"
@@ -504,7 +504,8 @@ constexpr Command table[] = {
      "  zarc delete local 2\n",
      deleteLocal},
     {"delete vm", "MACHINE...", in::deleteVm,
-     "Removes all backups of virtual machines from the server. The machines themselves stay.\n"
+     "Removes all backups of virtual machines from the server, by name or pattern. The machines themselves\n"
+     "stay.\n"
      "  -noprompt              without asking\n",
      deleteVm},
     {"delete writerbackup", "WRITER [COMPONENT]", in::deleteWriterBackup,

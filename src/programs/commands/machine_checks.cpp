@@ -7,6 +7,8 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "base/text/name_tests.h"
+#include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
@@ -82,6 +84,26 @@ SnapshotNews missingPartsOf(Console& console, const std::string& machine) {
                     console.failMissing(nlMsgText(9921, machine, diskName(disk), utFormatByteCount(had),
                                                   utFormatByteCount(told)));
                 }};
+}
+
+Rc findStoredMachines(const std::shared_ptr<SessionObject>& session, const std::string& typed,
+                      std::vector<std::string>& names) {
+    names = {typed};
+    const std::u16string pattern = toUtf16(typed);
+    if (!clmHasWildcards(pattern)) return {};
+    names.clear();
+    std::unique_ptr<vmAPISendData> api;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    std::vector<vmQueryEntry> fileSpaces;
+    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
+    FirstFailure failure;
+    failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces));
+    for (const vmQueryEntry& fileSpace : fileSpaces)
+        if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && StrWildMatch(name, pattern))
+            names.push_back(toUtf8(name));
+    std::ranges::sort(names);
+    failure.note(vmVddkQueryVMTerm(std::move(api)));
+    return failure.result();
 }
 
 Rc checkMachines(Client& client, Console& console, const CommandLine& line) {

@@ -1,6 +1,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/global_rc.h"
+#include "base/text/name_tests.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
 #include "platform/names/path_map.h"
@@ -74,12 +75,17 @@ Rc askToReplace(Console& console, const std::u16string& name, bool hasAllDisks, 
     });
 }
 
+std::string noBackupOf(const std::string& machine) {
+    return "There is no such backup of '" + machine + "'; 'zarc query vmbackup' lists them.";
+}
+
 }  // namespace
 
 Rc refusePartInPlace(Console& console, const std::string& machine) {
-    return console.refuse(rc::vmNameInUse, "The virtual machine '" + machine +
-                                               "' would lose its other disks. Nothing was restored: "
-                                               "-vmname=NAME, without -replace, brings these back beside it.");
+    return console.refuse(rc::vmNameInUse,
+                          "The virtual machine '" + machine +
+                              "' would lose its other disks. Nothing was restored: "
+                              "-vmname=NAME, without -replace, brings these back beside it.");
 }
 
 void readFromNode(SessionObject& session, const CommandLine& line) {
@@ -147,6 +153,18 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     std::u16string_view front = typed;
     const std::u16string disks(DiskWords::cutOff(front).text()), name(front);
     if (disks.empty() && name.find(u',') != name.npos) return restoreEach(client, console, line);
+    if (disks.empty() && clmHasWildcards(name)) {
+        std::shared_ptr<SessionObject> session;
+        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+        readFromNode(*session, line);
+        std::vector<std::string> names;
+        if (const Rc rc = findStoredMachines(session, line.operands[0], names); rc.failed()) return rc;
+        if (names.empty()) return console.refuseMissing(noBackupOf(line.operands[0]));
+        CommandLine each = line;
+        each.operands[0] = names.front();
+        for (std::size_t i = 1; i < names.size(); ++i) each.operands[0] += ',' + names[i];
+        return restoreMachine(client, console, each);
+    }
     bool stays = false;
     if (const Rc rc = askToReplace(console, other.empty() ? name : other, disks.empty(), stays);
         rc.failed() || stays)
@@ -161,8 +179,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
         constexpr std::int32_t missing = 8;
         if (GlobalRC* const global = globalRC()) global->overrideMaxRCs(missing);
-        console.failMissing("There is no such backup of '" + line.operands[0] +
-                            "'; 'zarc query vmbackup' lists them.");
+        console.failMissing(noBackupOf(line.operands[0]));
     }
     if (rc == rc::vmDiskNotFound || rc == rc::vmNameInUse) console.noteTold(rc);
     if (rc == rc::datastoreUnusable || rc == rc::needsSecret || rc == rc::notRestorable) console.noteTold(rc);

@@ -48,6 +48,10 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
 // Some disks of a backup, in the place of a machine that would lose its others.
 Rc refusePartInPlace(Console& console, const std::string& machine);
 
+// The machines with backups that a word means: the one of that name, or those that fit a pattern.
+Rc findStoredMachines(const std::shared_ptr<SessionObject>& session, const std::string& typed,
+                      std::vector<std::string>& names);
+
 // Whose machines are meant, when somebody names another node.
 void readFromNode(SessionObject& session, const CommandLine& line);
 

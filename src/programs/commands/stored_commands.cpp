@@ -9,6 +9,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
+#include "programs/commands/machine_runs.h"
 #include "programs/console.h"
 #include "programs/deletion_rights.h"
 #include "programs/saved_databases.h"
@@ -161,25 +162,35 @@ Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
         return console.refuse("Which virtual machine? For example: zarc delete vm web");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    CommandLine meant = line;
+    meant.operands.clear();
+    for (const std::string& typed : line.operands) {
+        std::vector<std::string> names;
+        if (const Rc rc = findStoredMachines(session, typed, names); rc.failed()) return rc;
+        if (names.empty()) names = {typed};  // which is told
+        for (const std::string& name : names)
+            if (std::ranges::find(meant.operands, name) == meant.operands.end())
+                meant.operands.push_back(name);
+    }
     const SessionLock lock(*session);
     ServerCorrTable table;
     if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
     std::vector<ServerCorrEntryPtr> machines;
-    for (const std::string& typed : line.operands) {
-        machines.push_back(table.ctFindCorrItem(vmFileSpaceOf(toUtf16(typed))));
+    for (const std::string& name : meant.operands) {
+        machines.push_back(table.ctFindCorrItem(vmFileSpaceOf(toUtf16(name))));
         if (machines.back()) continue;
-        return console.refuseMissing("There is no backup of a virtual machine '" + typed +
+        return console.refuseMissing("There is no backup of a virtual machine '" + name +
                                      "'; 'zarc query vmbackup' lists them.");
     }
     if (!mayDelete(*session, Repository::backup)) return refuseDeletion(console, Repository::backup);
-    if (!isConfirmed(console, line, "all backups of the virtual machine")) return rc::abortedByUser;
+    if (!isConfirmed(console, meant, "all backups of the virtual machine")) return rc::abortedByUser;
     FirstFailure failure;
     for (std::size_t i = 0; i < machines.size(); ++i) {
         const Rc rc = cuFSDel(*session, machines[i]->fsID, Repository::all);
         if (rc.ok())
-            console.say("The backups of " + line.operands[i] + " are deleted.");
+            console.say("The backups of " + meant.operands[i] + " are deleted.");
         else if (rc == Rc(abortReason::inUse))
-            console.fail("The backups of " + line.operands[i] +
+            console.fail("The backups of " + meant.operands[i] +
                          " stay: somebody looks into one, or a machine runs from it.");
         failure.note(rc);
     }
