@@ -165,7 +165,8 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     }
     if (!ofFiler && (!coversTree(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder))) {
         const bool isList = spec.extras.find<FileListRequest>();
-        nlPrintf(7593, isList ? toUtf8(spec.fileSpec.ll.view()) : folderForPeople(spec));
+        if (!spec.mayBeMissing)  // it goes with another one
+            nlPrintf(7593, isList ? toUtf8(spec.fileSpec.ll.view()) : folderForPeople(spec));
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
         const auto* const wanted = spec.extras.find<WantedSnapshots>();
         std::string existing = wanted ? existingFor(spec, *wanted, true) : std::string();

@@ -69,7 +69,9 @@ Rc findPriorMembers(SessionObject& session, const fileSpec_t& leader, std::vecto
                                {.fsID = leader.fsID,
                                 .leader = found.back().record.objId,
                                 .objType = ObjType::wildcard,
-                                .node = session.attr.names.node()},
+                                .node = session.attr.names.node(),
+                                // Its parts are called like those of a differential group that came since.
+                                .objState = ObjState::any},
                                members);
 }
 

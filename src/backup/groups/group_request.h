@@ -21,6 +21,7 @@ struct GroupRequest {
     std::uint32_t mode = 0;           // file-space id of the group
     std::u16string text, fsName;      // its name, its virtual file space
     std::uint64_t handle = 0;         // object id of the master group
+    std::uint64_t prior = 0;          // of the part of the last full one that has the same file space
     RequestGroups* groups = nullptr;  // in it, while it is open: one for each file space of the members
     bool bindRoot = false;
     GroupVals vals;

@@ -80,8 +80,7 @@ Rc baOpenGroup(SessionObject& session, baSpec& request, const GroupLeader& leade
         ZAR_TRACE(TR_GROUPS, "NO base for a differential backup\n");
         return rc::noGroupBase;
     }
-    for (const groupEntry_t& member : prior)
-        if (member.hasData) groups.prior.push_back({member.name, member.parent, member.id});
+    for (const groupEntry_t& member : prior) groups.prior.push_back({member.name, member.parent, member.id});
     std::u16string_view name = spec.ll;
     if (name.starts_with(u'\\')) name.remove_prefix(1);
     groups.groups.push_back({std::u16string(name), id, id});

@@ -36,9 +36,15 @@ Rc GroupedFileKind::walk(baProducerCtx& ctx, baSpec& spec) {
     const auto* const group = spec.extras.find<GroupRequest>();
     if (!group || group->handle == 0) return FileKind::walk(ctx, spec);
     baSpec part = spec;
-    std::uint64_t& leader = part.extras.get<GroupRequest>().handle;
-    if (group->groups)
+    GroupRequest& own = part.extras.get<GroupRequest>();
+    std::uint64_t& leader = own.handle;
+    if (group->groups) {
         if (const Rc rc = findGroupOf(ctx, spec.fileSpec, *group, leader); rc.failed()) return rc;
+        const std::lock_guard lock(group->groups->mutex);
+        const groupMemberRec* const prior =
+            gtFindGroup(group->groups->prior, 0, fmGetRealFsName(spec.fileSpec));
+        own.prior = prior ? prior->id : 0;
+    }
     part.fileSpec.space.edit().origFsName = group->fsName;
     part.fileSpec.fsID = group->mode;
     ctx.list.tlSetGroup(leader);

@@ -130,6 +130,7 @@ Rc OperandWalk::checkExcluded() {
     if (!spec_.subPath && !spec_.allNames) return {};
     const BindRulesPtr rules = ctx_.session->policy->rules();
     if (!isBelowExcluded(*rules, fmGetRealPathName(spec_.fileSpec))) return {};
+    if (spec_.mayBeMissing) return ctx_.endTold(rc::excludedFromBackup, {});  // with what it belongs to
     fileSpec_t named = spec_.fileSpec;
     if (takesAllNames()) named.ll = SharedText();
     return ctx_.endTold(rc::excludedFromBackup,
@@ -618,6 +619,7 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
 
 Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
+    if (groupToJoin(spec_)) return {};  // what does not join the new group is not in it
     const PlaceNow place = places_.look(object, attrib);
     AwaitedObjects* const awaited = current<AwaitedObjects>();
     if (place == PlaceNow::nothing && (current<NewcomersBackup>() || (awaited && awaited->include(object)))) {
@@ -629,8 +631,8 @@ Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
     if (attrib.client == 1 && !(attrib.flags & inexact))  // else the record would not go back as it came
         last.flags2 |= place == PlaceNow::itself ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
-    // What can't stand beside its successor goes with it. Groups count when they are closed.
-    if (place == PlaceNow::another || groupToJoin(spec_))
+    // What can't stand beside its successor goes with it.
+    if (place == PlaceNow::another)
         return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
     ctx_.list.tlGiveUp(last, object, place);
     return {};

@@ -72,9 +72,12 @@ Rc ServerInventory::load() {
 Rc ServerInventory::loadWhole() {
     if (spec_.diskCacheMethod)
         if (const Rc rc = BaInitDiskCache(); rc.failed()) return rc;
-    const bool wholeFiles = spec_.fullFs && ctx_.session->attr.names.owner().empty() &&
-                            (cache_ || spec_.inventoryMode == InventoryMode::wholeFileSpace);
-    if (!wholeFiles) spec_.inventoryMode = InventoryMode::perDirectory;
+    const bool isGroup = groupToJoin(spec_);
+    const bool wholeFiles = isGroup || (spec_.fullFs && ctx_.session->attr.names.owner().empty() &&
+                                        (cache_ || spec_.inventoryMode == InventoryMode::wholeFileSpace));
+    spec_.inventoryMode = isGroup       ? InventoryMode::wholeFileSpace
+                          : !wholeFiles ? InventoryMode::perDirectory
+                                        : spec_.inventoryMode;
     tree_.emplace(NameOrder(spec_.fileSpec), spec_.fileSpec.space->escapeCharacter);
     if (spec_.fsStats) spec_.fsStats->totalServerDirs = spec_.fsStats->totalServerFiles = 0;
     if (const Rc rc = loadDirectories(); rc.failed()) return rc;
@@ -82,7 +85,8 @@ Rc ServerInventory::loadWhole() {
 }
 
 Rc ServerInventory::loadDirectories() {
-    if (spec_.fullFs && ctx_.session->attr.names.owner().empty()) return FillDirTree(ObjType::directory);
+    if (groupToJoin(spec_) || (spec_.fullFs && ctx_.session->attr.names.owner().empty()))
+        return FillDirTree(ObjType::directory);
     fileSpec_t directory = spec_.fileSpec;
     if (directory.hl.size() < 2) directory.hl = SharedText();
     return spec_.subdirs ? loadBelow(directory) : loadIn(directory);
@@ -139,6 +143,7 @@ Rc ServerInventory::loadTree(const fileSpec_t& directory, DirNode*& node) {
 }
 
 Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {
+    if (const GroupRequest* const group = groupToJoin(spec_); group && group->prior == 0) return {};
     const InstrInterval timed(type == ObjType::directory ? InstrCategory::queryServerDirs
                                                          : InstrCategory::queryServerFiles);
     if (const Rc rc = ask(*ctx_.session, type, place); rc.failed()) {
@@ -154,6 +159,12 @@ BackupAnswers::Members ServerInventory::membersWanted() const {
 }
 
 Rc ServerInventory::ask(SessionObject& session, ObjType type, const Place* place) const {
+    // A group has members from several file spaces, whose names stand before their paths.
+    if (const GroupRequest* const group = groupToJoin(spec_))
+        return cuBackQryGroups(session, {.fsID = spec_.fileSpec.fsID,
+                                         .leader = group->prior,
+                                         .node = session.attr.names.node(),
+                                         .objState = ObjState::any});
     if (!place) return cuBackActiveQry(session, spec_.fileSpec.fsID, type);
     fileSpec_t where = spec_.fileSpec;
     where.hl = place->hl;
@@ -161,15 +172,13 @@ Rc ServerInventory::ask(SessionObject& session, ObjType type, const Place* place
     // Every node sees the directories above its objects.
     const bool anyOwner = type == ObjType::directory && sessTestFuncMap(session, ServerFunction::version3);
     const std::u16string owner = anyOwner ? std::u16string() : ctx_.session->attr.names.owner();
-    return cuBackQry(session, {.spec = where,
-                               .objType = type,
-                               .owner = owner,
-                               .objState = groupToJoin(spec_) ? ObjState::any : ObjState::active});
+    return cuBackQry(session, {.spec = where, .objType = type, .owner = owner, .objState = ObjState::active});
 }
 
 Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Place* place,
                                 std::size_t* total) {
     const GroupRequest* const group = groupToJoin(spec_);
+    const bool isOfDirectories = type == ObjType::directory;
     BackupObject object;
     unsigned count = 0;
     Rc rc;
@@ -181,7 +190,12 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
                 return answer;
             }
         }
-        if (group && type == ObjType::file && !object.record.isMemberOf(group->handle)) continue;
+        if (group) {
+            if (object.isGroupLeader || (object.record.objType == ObjType::directory) != isOfDirectories)
+                continue;
+            const std::size_t space = fmGetRealFsName(spec_.fileSpec).size();
+            object.hl.erase(0, space);
+        }
         if (const Rc taken = take(type, place, object); taken.failed()) return taken;
     }
     if (total) *total += count;

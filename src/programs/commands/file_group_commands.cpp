@@ -83,7 +83,9 @@ Rc findGroups(SessionObject& session, const fileSpec_t& leader, ObjState state,
 // A group has one for each file space that its files come from.
 Rc showMembers(SessionObject& session, Console& console, std::uint32_t fsID, std::uint64_t group) {
     std::vector<groupEntry_t> parts;
-    if (const Rc rc = baQueryGroupLeaders(session, {.fsID = fsID, .leader = group}, parts); rc.failed())
+    if (const Rc rc =
+            baQueryGroupLeaders(session, {.fsID = fsID, .leader = group, .objState = ObjState::any}, parts);
+        rc.failed())
         return rc;
     for (const groupEntry_t& part : parts) {
         const Rc rc = cuBackQryGroups(
@@ -141,12 +143,16 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
     const GlobalRC* const status = globalRC();
     const int before = status ? status->getMax() : 0;
     const Rc rc = runBackup(client, console, line, command);
-    if (rc.failed() || groups.id == 0) return rc;
+    const bool isTold = rc == rc::abortedByUser || rc == rc::noGroupBase || isCommFailure(rc);
+    if (groups.id == 0 || isTold) return rc;
     // What lacks a file would take the place of a whole one.
-    if (status && status->getMax() > before)
-        return console.refuse(
-            rc::groupInconsistent,
-            "Not all of its files could be read, so the group stays as it was backed up last.");
+    constexpr std::string_view stays =
+        "Not all of its files could be read, so the group stays as it was backed up last.";
+    if (rc.failed()) {
+        console.complain(stays);
+        return rc;
+    }
+    if (status && status->getMax() > before) return console.refuse(rc::groupInconsistent, stays);
     const SessionLock lock(*session);
     return baCloseGroup(*session, group, groups);
 }
