@@ -33,9 +33,9 @@ public:
     void expect(std::u16string_view path);
     void expectBytes(std::uint64_t all) { expected_ = all; }  // from any thread, where the run can't tell
     void expectAll() { allNamed_ = true; }                    // by a list of files
-    void countFailed() { ++refused_; }                        // of what never came into the run
-    std::uint32_t restored() const { return restored_; }      // or archived, in the end
-    bool lackedKey() const { return toldOfKey_; }             // for something that is enciphered
+    void countFailed(std::uint32_t count = 1) { refused_ += count; }  // of what never came into the run
+    std::uint32_t restored() const { return restored_; }              // or archived, in the end
+    bool lackedKey() const { return toldOfKey_; }                     // for something that is enciphered
 
 protected:
     std::string keyTypedFor_;  // a key that doesn't fit there is wrong; any other was not meant for it

@@ -436,7 +436,9 @@ private:
             }
         if (rc != rc::finished) return rc;
         const auto isMissing = [&](const auto& request) { return !fitting.contains(request.get()); };
-        if (std::erase_if(requests_, isMissing) > 0) tellNotInSet();
+        for (const auto& request : requests_)
+            if (isMissing(request)) tellNotInSet(typedPathOf(fmGetFullName(request->srcFileSpec)));
+        refused_ += static_cast<std::uint32_t>(std::erase_if(requests_, isMissing));
         if (requests_.empty()) return Rc(abortReason::noMatch);
         list.order({});
         for (std::size_t i = 0; i < list.count(); ++i) {
@@ -444,6 +446,7 @@ private:
             const restListEntry entry = list.entry(i);
             entry.spec->extras.get<KnownPlaces>().taken.insert(std::u16string(entry.hl).append(entry.ll));
             console_.fail(rc::placeTaken, std::u16string(entry.fs).append(entry.hl).append(entry.ll));
+            ++refused_;
         }
         return {};
     }
@@ -534,6 +537,7 @@ private:
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
         const bool isNew = !caller.empty() && !psFileExists(placeFolder());
         RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
+        output.countFailed(refused_);
         QzcRestoreController::Run run;
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
@@ -567,7 +571,7 @@ private:
                 "'zarc query archive' tells which archives there are, and -description=NAME means all of "
                 "one.");
         } else if (result == Rc(abortReason::noMatch) && command_.set)
-            tellNotInSet();
+            tellNotInSet(paths_.size() == 1 ? typedPathOf(paths_.front()) : "What you named");
         else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortReason::noMatch) && tellFirstBackups())
@@ -706,8 +710,8 @@ private:
         }
     }
 
-    void tellNotInSet() {
-        console_.failMissing("Nothing of that name is in the set. 'zarc query backupset " +
+    void tellNotInSet(const std::string& name) {
+        console_.failMissing(name + " is not in the set. 'zarc query backupset " +
                              forShell(command_.typedSet) + "' lists what is.");
     }
 
@@ -890,6 +894,7 @@ private:
     std::optional<bool> ignoresCase_;
     bool byDescription_ = false;
     bool takesEverything_ = false;  // no path was named
+    std::uint32_t refused_ = 0;     // before the run
     const std::shared_ptr<std::set<std::u16string>>
         foundArchives_;  // by their descriptions; null: nobody asks
 
