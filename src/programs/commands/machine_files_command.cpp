@@ -1,6 +1,8 @@
 // Files of a machine's backup, back into the machine while it runs.
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
+#include <system_error>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -217,7 +219,11 @@ Rc prepare(Console& console, const std::string& machine, const std::string& type
            const std::string& destination, FileOfMachine& file) {
     FilesBackRequest& request = file.request;
     if (!isElsewhere(*file.dataSet)) {
-        const Rc rc = followLinksOfMachine(*file.dataSet, request.source);
+        Rc rc = followLinksOfMachine(*file.dataSet, request.source);
+        std::error_code unseen;
+        if (rc.ok() && std::filesystem::symlink_status(request.source, unseen).type() ==
+                           std::filesystem::file_type::not_found)
+            rc = rc::notFound;
         if (rc.failed()) {
             explain(console, rc, machine, {}, {.source = typed, .destination = typed});
             return rc;
@@ -297,13 +303,19 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         }
         return console.refuse("'zarc -agent=" + node + " list " + forShell(root) + "' lists a folder there.");
     }
-    for (std::size_t i = 0; i < files.size(); ++i)
-        if (const Rc rc = prepare(console, machine, names[i], destination, files[i]); rc.failed()) return rc;
+    FirstFailure failure;
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        const Rc rc = prepare(console, machine, names[i], destination, files[i]);
+        failure.note(rc);
+        if (rc == rc::notFound) files[i].dataSet = nullptr;  // the others come back
+        if (rc.failed() && rc != rc::notFound) return rc;
+    }
+    std::erase_if(files, [](const FileOfMachine& file) { return !file.dataSet; });
+    if (files.empty()) return failure.result();
     StoredLogin login;
     if (!loginInMachine(console, machine, login)) return rc::signOnCancelled;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    FirstFailure failure;
     for (const FileOfMachine& file : files) {
         const Rc rc =
             isElsewhere(*file.dataSet) ? copyElsewhere(console, session, *file.dataSet, login, file.request)

@@ -45,6 +45,13 @@ std::string nameOf(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
 }
 
+// "/srv/closed: Couldn't ..."
+std::string unreadIn(archive* disk) {
+    const char* const text = archive_error_string(disk);
+    const std::string said = text ? text : "";
+    return said.substr(0, said.rfind(": "));
+}
+
 // More than owner and mode tell. Labels of SELinux are given anew in the machine.
 bool hasAttributes(archive_entry* entry) {
     if (archive_entry_acl_types(entry) != 0) return true;
@@ -189,10 +196,14 @@ private:
         archive_read_disk_set_symlink_physical(disk.get());
         archive_read_disk_set_behavior(disk.get(), ARCHIVE_READDISK_NO_FFLAGS);
         if (archive_read_disk_open(disk.get(), source.c_str()) != ARCHIVE_OK) return failureOf(disk.get());
-        for (;;) {
+        for (bool isFirst = true;; isFirst = false) {
             Entry entry(archive_entry_new());
             const int answer = archive_read_next_header2(disk.get(), entry.get());
             if (answer == ARCHIVE_EOF) return {};
+            if (answer == ARCHIVE_FAILED && !isFirst) {  // as lost+found, which each disk of Linux has
+                result_.unread.push_back(unreadIn(disk.get()));
+                continue;
+            }
             if (answer < ARCHIVE_WARN || archive_entry_pathname(entry.get()) == nullptr)
                 return failureOf(disk.get());
             const std::string path = archive_entry_pathname(entry.get());
@@ -380,6 +391,11 @@ std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std:
         lines.push_back("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
     list(result.logs, " came as well: the last changes of the database are in it.", " more came as well");
     list(result.failed, " could not be put there.", " more could not");
+    for (std::size_t i = 0; i < result.unread.size() && i < shownAtMost; ++i)
+        lines.push_back("  " + result.unread[i] + " can't be read: what is in it was not copied.");
+    if (result.unread.size() > shownAtMost)
+        lines.push_back("  ... and " + std::to_string(result.unread.size() - shownAtMost) +
+                        " more that can't");
     list(result.reduced, " came without its access list, extended attributes or capabilities.",
          " more came without theirs");
     return lines;
@@ -402,8 +418,7 @@ Rc scanFiles(const std::string& root, std::string_view pattern,
         if (answer < ARCHIVE_WARN && isFirst) return rc::notFound;
         if (answer < ARCHIVE_FAILED) return rc::accessDenied;
         if (answer == ARCHIVE_FAILED) {
-            const std::string said = archive_error_string(disk.get());  // "/srv/closed: Couldn't ..."
-            if (unread) unread(said.substr(0, said.rfind(": ")));
+            if (unread) unread(unreadIn(disk.get()));
             rc = rc::accessDenied;
             continue;
         }

@@ -52,11 +52,12 @@ struct FilesBackResult {
     std::vector<std::string> logs;                            // that came with the database that was named
     std::vector<std::string> failed;                          // places where nothing could be put
     std::uint64_t filesFailed = 0;                            // in all of these
+    std::vector<std::string> unread;                          // closed to whoever reads the backup
     std::vector<std::string> reduced;  // without access lists, extended attributes or capabilities
     std::string drive = {};            // "C:" in front of all these, in a Windows machine
     std::uint64_t filesAhead = 0, bytesAhead = 0;  // in all, before the first one goes
 
-    bool isWhole() const { return failed.empty() && reduced.empty(); }
+    bool isWhole() const { return failed.empty() && unread.empty() && reduced.empty(); }
 };
 
 // For people: how much went there, what came beside others, and what could not be put anywhere.
@@ -77,7 +78,7 @@ Rc scanFiles(const std::string& root, std::string_view pattern,
 // Told first how much it is, then how many bytes have gone; false stops.
 using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;
 
-// All of it or nothing, but for what `failed` and `reduced` name.
+// All of it or nothing, but for what `failed`, `unread` and `reduced` name.
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
                   FilesBackResult& result);
 

@@ -29,11 +29,12 @@ Rc vmVddkFileCopyVM(restoreObj& restObj, const MachineFilesWish& wish) {
     if (rc.failed()) return restObj.report(RestoreNews::failed, rc);
     for (const std::string& text : tellFilesBack(result, toUtf8(wish.machine)))
         restObj.tellText(toUtf16(text));
-    for (const std::string& place : result.failed) {
-        name(restObj, place);
-        if (const Rc told = restObj.report(RestoreNews::failed, rc::someFilesFailed); told.failed())
-            return told;
-    }
+    for (const auto* const places : {&result.failed, &result.unread})
+        for (const std::string& place : *places) {
+            name(restObj, place);
+            if (const Rc told = restObj.report(RestoreNews::failed, rc::someFilesFailed); told.failed())
+                return told;
+        }
     return {};
 }
 
