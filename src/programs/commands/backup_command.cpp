@@ -152,7 +152,7 @@ std::vector<baSpec> logsOf(const baSpec& database) {
 // Whether something here fits the last name of a path.
 bool fitsAnything(const std::u16string& path, Subdirectories below) {
     const std::size_t last = path.rfind(u'\\');
-    if (last == path.npos || isAllOfFolder(path)) return true;
+    if (last == path.npos || isAllOfFolder(path) || path.find_first_of(u"*?", last) == path.npos) return true;
     std::vector<FoundEntry> found;
     (void)psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), below, EntryKinds::all);
     return !found.empty();
@@ -369,7 +369,7 @@ bool isExcludedFromDomain(const clientOptions& options, const std::u16string& op
 
 constexpr std::u16string_view systemState = u"SYSTEMSTATE";
 
-// Links of a domain stand without a "\\" at their end.
+// Links and files of a domain stand without a "\\" at their end.
 std::vector<std::u16string> operandsOf(const CommandLine& line) {
     std::vector<std::u16string> operands;
     const bool deletes = line.options.has(u"DELETEFILES");
@@ -381,9 +381,10 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
         if (name == systemState) continue;
         name.resize(name.find_last_not_of(u'\\') + 1);
         const DWORD attributes = GetFileAttributesW(name.c_str());
-        const bool isLink =
-            attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_REPARSE_POINT);
-        if (!isLink) name += u'\\';
+        const bool isFolder = attributes == INVALID_FILE_ATTRIBUTES ||
+                              (attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT)) ==
+                                  FILE_ATTRIBUTE_DIRECTORY;
+        if (isFolder) name += u'\\';
         if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }
     return operands;
@@ -822,7 +823,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     // Of a domain all is wanted, also behind a link that was never a folder in the backups.
     if (line.operands.empty())
         for (std::u16string& operand : operands)
-            if (!operand.ends_with(u'\\') && !wasFolder(*session, operand))
+            if (psFileIsLink(operand) && !wasFolder(*session, operand))
                 operand = enginePath(typedPathOf(operand) + '/');
     if (deletes)
         for (const std::u16string& operand : operands)
