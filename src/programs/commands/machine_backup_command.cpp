@@ -5,6 +5,7 @@
 #include "backup/backup_controller.h"
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
@@ -265,9 +266,14 @@ std::u16string machinesNamedIn(const CommandLine& line) {
     return options->vmBackupType == VmBackupType::file ? options->domainVmFile : options->domainVmFull;
 }
 
+bool isMachineOf(const std::string& typed, const std::u16string& machine) {
+    const std::u16string wanted = toUtf16(typed);
+    return machine == wanted || (clmHasWildcards(wanted) && StrWildMatch(machine, wanted, u'*', u'?', true));
+}
+
 bool isNamedIn(const CommandLine& line, const std::u16string& machine) {
     return line.operands.empty() || std::ranges::any_of(line.operands, [&](const std::string& typed) {
-               return StrWildMatch(machine, toUtf16(typed));
+               return isMachineOf(typed, machine);
            });
 }
 
@@ -275,8 +281,7 @@ Rc tellUnknownNames(Console& console, const CommandLine& line, std::string_view 
                     const std::vector<std::u16string>& known) {
     Rc rc;
     for (const std::string& typed : line.operands)
-        if (std::ranges::none_of(
-                known, [&](const std::u16string& name) { return StrWildMatch(name, toUtf16(typed)); }))
+        if (std::ranges::none_of(known, [&](const std::u16string& name) { return isMachineOf(typed, name); }))
             rc = console.refuseMissing(std::string(words) + typed + ".");
     return rc;
 }

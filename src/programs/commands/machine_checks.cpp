@@ -8,7 +8,6 @@
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/name_tests.h"
-#include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
@@ -89,8 +88,7 @@ SnapshotNews missingPartsOf(Console& console, const std::string& machine) {
 Rc findStoredMachines(const std::shared_ptr<SessionObject>& session, const std::string& typed,
                       std::vector<std::string>& names) {
     names = {typed};
-    const std::u16string pattern = toUtf16(typed);
-    if (!clmHasWildcards(pattern)) return {};
+    if (!clmHasWildcards(toUtf16(typed))) return {};
     names.clear();
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
@@ -99,7 +97,7 @@ Rc findStoredMachines(const std::shared_ptr<SessionObject>& session, const std::
     FirstFailure failure;
     failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces));
     for (const vmQueryEntry& fileSpace : fileSpaces)
-        if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && StrWildMatch(name, pattern))
+        if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && isMachineOf(typed, name))
             names.push_back(toUtf8(name));
     std::ranges::sort(names);
     failure.note(vmVddkQueryVMTerm(std::move(api)));

@@ -21,6 +21,8 @@ namespace zar {
 // DOMAIN.VMFILE.
 std::u16string machinesNamedIn(const CommandLine& line);
 
+// Patterns don't mind capitals, as when machines are chosen for a backup; a plain name is that machine's alone.
+bool isMachineOf(const std::string& typed, const std::u16string& machine);
 // Whether a machine is among them; without words all are.
 bool isNamedIn(const CommandLine& line, const std::u16string& machine);
 // Each typed name that fits none of these is told behind the words, such as "There is no backup of ".
