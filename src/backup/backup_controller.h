@@ -90,6 +90,8 @@ public:
     void lacksRoom() { lacksRoom_ = true; }
     // All that is new of the request is stored. True: it ends later, with what it gives up (GoneObjects).
     bool waitsForOthers(const funcSpecPtr& request);
+    // No request waits for a producer. One that is being completed may still bring another.
+    bool allRequestsTaken() const { return (allRequestsIn_ || aborted_) && waitingRequests_ == 0; }
     // For its producer, until all that it has queued is; who stored some says so.
     void waitTillStored(const funcSpecInfo& request);
     void storedSome(const funcSpecInfo& request);
@@ -141,8 +143,6 @@ private:
 
     void dispatch();
 
-    // No request waits for a producer. One that is being completed may still bring another.
-    bool allRequestsTaken() const { return (allRequestsIn_ || aborted_) && waitingRequests_ == 0; }
     bool allRequestsDone() const { return (allRequestsIn_ || aborted_) && openRequests_ == 0; }
     std::uint32_t producers() const;
     bool mayStartProducer() const;

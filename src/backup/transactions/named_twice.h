@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "backup/backup_spec.h"
+#include "backup/walk/folders_read.h"
 #include "reduction/digest.h"
 
 namespace zar {
@@ -35,6 +36,7 @@ private:
 struct NamedTwice {
     std::shared_ptr<SentNames> sent;
     bool onlyFolders = false;  // those above the objects: the rest lies apart
+    std::shared_ptr<ReadTogether> read = std::make_shared<ReadTogether>();
 };
 
 }  // namespace zar

@@ -10,12 +10,6 @@
 namespace zar {
 namespace {
 
-struct Head {
-    std::uint64_t mark = 0;
-    std::uint16_t shared = 0, own = 0;  // characters
-    bool hasNews = false;
-};
-
 std::uint64_t stepsOf(const statx_timestamp& time) {
     return fromUnixSeconds(time.tv_sec) + time.tv_nsec / 100;
 }
@@ -90,28 +84,61 @@ void FoldersRead::append(std::u16string_view path, std::uint64_t mark, bool hasN
     last_ = path;
 }
 
+void FoldersRead::forEach(const std::vector<std::uint8_t>& bytes,
+                          const std::function<void(const std::u16string& path, const Head& head)>& take) {
+    std::u16string path;
+    for (std::size_t at = 0; at < bytes.size();) {
+        Head head;
+        std::memcpy(&head, &bytes[at], sizeof head);
+        at += sizeof head;
+        path.resize(head.shared + head.own);
+        if (head.own != 0) std::memcpy(&path[head.shared], &bytes[at], head.own * sizeof(char16_t));
+        at += head.own * sizeof(char16_t);
+        take(path, head);
+    }
+}
+
 std::vector<std::u16string> FoldersRead::takeChanged(
     Which which, const std::function<FolderPtr(const std::u16string& path)>& open) {
     std::vector<std::u16string> changed;
     const std::vector<std::uint8_t> before = std::exchange(bytes_, {});
     last_.clear();
-    std::u16string path;
-    for (std::size_t at = 0; at < before.size();) {
-        Head head;
-        std::memcpy(&head, &before[at], sizeof head);
-        at += sizeof head;
-        path.resize(head.shared + head.own);
-        if (head.own != 0) std::memcpy(&path[head.shared], &before[at], head.own * sizeof(char16_t));
-        at += head.own * sizeof(char16_t);
+    forEach(before, [&](const std::u16string& path, const Head& head) {
         const bool isAsked = head.hasNews || which == Which::all;
         const FolderPtr now = isAsked ? open(path) : nullptr;
-        if (isAsked && !now) continue;  // what was in it is elsewhere, or gone
+        if (isAsked && !now) return static_cast<void>(gone_.insert(path));  // what was in it may be elsewhere
         if (!isAsked || changeOf(*now) == head.mark)
             append(path, head.mark, head.hasNews);
         else
             changed.push_back(path);
-    }
+    });
     return changed;
+}
+
+void FoldersRead::join(const FoldersRead& others) {
+    forEach(others.bytes_, [&](const std::u16string& path, const Head& head) {
+        if (!has(path)) append(path, head.mark, head.hasNews);
+    });
+    known_.insert(others.known_.begin(), others.known_.end());
+    gone_.insert(others.gone_.begin(), others.gone_.end());
+    begun_ = std::min(begun_, others.begun_);
+    looked_ = std::min(looked_, others.looked_);
+}
+
+std::map<std::u16string, std::u16string> FoldersRead::takeMoved() {
+    std::map<std::u16string, std::u16string> names;
+    if (gone_.empty()) return names;
+    std::unordered_map<std::uint64_t, std::u16string> oldNames;  // by numbers
+    for (const std::u16string& path : gone_)
+        if (const auto known = known_.find(keyOf(path)); known != known_.end() && known->second.number != 0)
+            oldNames.emplace(known->second.number, path);
+    forEach(bytes_, [&](const std::u16string& path, const Head&) {
+        const auto known = known_.find(keyOf(path));
+        const auto old = known == known_.end() ? oldNames.end() : oldNames.find(known->second.number);
+        if (old != oldNames.end() && old->second != path) names.emplace(old->second, path);
+    });
+    for (const auto& [from, to] : names) gone_.erase(from);
+    return names;
 }
 
 }  // namespace zar

@@ -2,8 +2,12 @@
 // still to be read, is in neither list.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
+#include <map>
+#include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -29,11 +33,22 @@ public:
     enum class Which : bool { withNews, all };
     std::vector<std::u16string> takeChanged(Which which,
                                             const std::function<FolderPtr(const std::u16string& path)>& open);
+    // With those of another walk. What both have read is as this one has seen it.
+    void join(const FoldersRead& others);
+    // Those that were gone when changes were looked for, and have been read by another name, too; each once.
+    std::map<std::u16string, std::u16string> takeMoved();
     // When the last look at them began, or the first. What has changed before, it has seen.
     std::uint64_t beginLook() { return std::exchange(looked_, now()); }
 
 private:
     static std::uint64_t now();
+    struct Head {
+        std::uint64_t mark = 0;
+        std::uint16_t shared = 0, own = 0;  // characters
+        bool hasNews = false;
+    };
+    static void forEach(const std::vector<std::uint8_t>& bytes,
+                        const std::function<void(const std::u16string& path, const Head& head)>& take);
     void append(std::u16string_view path, std::uint64_t mark, bool hasNews);
 
     std::vector<std::uint8_t> bytes_;  // of each path what the one before it has not got
@@ -42,8 +57,35 @@ private:
         std::uint64_t number = 0, whole = 0;  // with its rights
     };
     std::unordered_map<std::uint64_t, Known> known_;  // which one each path has led to
-    const std::uint64_t begun_ = now();
+    std::set<std::u16string> gone_;
+    std::uint64_t begun_ = now();
     std::uint64_t looked_ = begun_;
+};
+
+// What moves from one folder that was named into another is in neither list, either. So each request leaves
+// here what it has read, and the last one looks at all of that again. Any thread.
+class ReadTogether {
+public:
+    void begin() {
+        const std::lock_guard lock(mutex_);
+        ++walks_;
+    }
+    // True for the last one of all, which gets what the others in its file space had.
+    bool end(std::uint32_t fileSpace, FoldersRead& read, bool othersFollow) {
+        const std::lock_guard lock(mutex_);
+        if (--walks_ > 0 || othersFollow) {
+            read_.emplace_back(fileSpace, std::move(read));
+            return false;
+        }
+        for (const auto& [itsFileSpace, its] : read_)
+            if (itsFileSpace == fileSpace) read.join(its);
+        return std::ranges::any_of(read_, [&](const auto& one) { return one.first == fileSpace; });
+    }
+
+private:
+    std::mutex mutex_;
+    int walks_ = 0;
+    std::vector<std::pair<std::uint32_t, FoldersRead>> read_;
 };
 
 }  // namespace zar

@@ -1,9 +1,13 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <memory>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -13,6 +17,7 @@
 #include "backup/object_news.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/sent_attributes.h"
+#include "backup/transactions/named_twice.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
@@ -86,6 +91,8 @@ struct AtHand {
     }
 };
 
+constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
+
 class IncrementalWalk final : public OperandWalk {
 public:
     // With `changes` only over these.
@@ -95,7 +102,16 @@ public:
           image_(spec.extras.find<KnownObjects>()),
           changes_(changes),
           inventory_(ctx, spec),
-          order_(spec.fileSpec) {}
+          order_(spec.fileSpec) {
+        if (const auto* const twice = spec.extras.find<NamedTwice>()) {
+            together_ = twice->read;
+            isApart_ = twice->onlyFolders;
+        }
+    }
+    ~IncrementalWalk() override {
+        FoldersRead none;
+        if (isCounted_) (void)together_->end(spec_.fileSpec.fsID, none, true);
+    }
 
     Rc baIncremental() { return run(ListKind::backup); }
 
@@ -147,8 +163,8 @@ private:
     bool forgetsChanges(const fileSpec_t& directory) const;
     void noteLooks(const FileEntryList& local, Looks known);
     void lookAround(const fileSpec_t& directory);
-    using TakeFile = std::function<void(const BackupObject& file)>;
-    bool forEachFileAtServer(const fileSpec_t& directory, const TakeFile& take);
+    using TakeObject = std::function<void(const BackupObject& object)>;
+    bool forEachAtServer(const fileSpec_t& directory, const TakeObject& take, ObjType type = ObjType::file);
     bool mayBeAnother(const fileSpec_t& object, DirEntry& entry);
     Rc settleDoubts();
     bool wasApart(const Doubt& doubt);
@@ -160,10 +176,13 @@ private:
     // --- What moves while the backup runs ---
     bool mayLookAgain() const;
     Rc lookAgain();
+    Rc lookAtChanged(FoldersRead::Which least);
     FolderPtr openAgain(const std::u16string& path);
     FolderPtr openFolder(const std::u16string& path) const;
     Rc readAgain(const std::u16string& path);
+    void noteNumber(std::u16string_view path, std::u16string_view name, std::uint64_t number);
     Rc giveUpOldNames();
+    Rc giveUpMovedFolders();
     Rc tellExchanged();
 
     // --- What is gone from the client ---
@@ -190,7 +209,12 @@ private:
     std::uint32_t looks_ = 0;     // so many times they were read again
     std::uint64_t lastLook_ = 0;  // what has changed before, it has seen
     std::set<std::u16string> exchanged_, readAgain_;
-    std::map<Look, std::set<std::u16string>> foundLater_;  // files in them
+    // Which file each name led to, of folders whose names were changing: the key of the path, the number.
+    std::vector<std::pair<std::uint64_t, std::uint64_t>> numbers_;
+    std::unordered_set<std::uint64_t> foundLater_;  // numbers of files
+    std::shared_ptr<ReadTogether> together_;        // with the other requests of the run
+    bool isCounted_ = false;                        // among those
+    bool isApart_ = true;                           // no other request sends the same
     std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
@@ -243,6 +267,8 @@ void IncrementalWalk::notRead(const fileSpec_t& directory) {
 Rc IncrementalWalk::walkObjects() {
     const InstrInterval timed(InstrCategory::processDirs);
     ctx_.list.tlGetFuncSpecInfo()->looksAgain = mayLookAgain();
+    isCounted_ = together_ && mayLookAgain();
+    if (isCounted_) together_->begin();
     if (changes_.empty()) return OperandWalk::walkObjects();
     isAlone_ = true;
     std::u16string walked;  // all below it was compared
@@ -330,18 +356,34 @@ bool IncrementalWalk::mayLookAgain() const {
 // anew refers to files that came since. So when all that was found is stored, and before anything counts as
 // gone, folders whose names have changed are read again.
 Rc IncrementalWalk::lookAgain() {
-    constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
     funcSpecInfo& request = *ctx_.list.tlGetFuncSpecInfo();
     isAlone_ = true;
-    while (true) {
+    Rc rc = lookAtChanged(FoldersRead::Which::withNews);
+    if (rc.failed()) return rc;
+    if (std::exchange(isCounted_, false) &&
+        together_->end(spec_.fileSpec.fsID, read_, !ctx_.controller.allRequestsTaken()))
+        if (rc = lookAtChanged(FoldersRead::Which::all); rc.failed()) return rc;
+    request.looksAgain = false;
+    isAlone_ = false;
+    if (rc = tellExchanged(); rc.failed()) return rc;
+    for (const MissedFiles::File& file : request.missed.take()) {
+        ctx_.controller.unread.add(file.attrib);
+        const Rc why = looks_ >= mostLooks ? rc::movesOn : rc::notFound;
+        if (rc = fail(file.spec, why, &file.attrib); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc IncrementalWalk::lookAtChanged(FoldersRead::Which least) {
+    funcSpecInfo& request = *ctx_.list.tlGetFuncSpecInfo();
+    for (std::uint32_t looks = 0;; ++looks) {
         if (const Rc rc = settleDoubts(); rc.failed()) return rc;
         if (const Rc rc = ctx_.list.tlStoreAll(ctx_.controller); rc.failed()) return rc;
         if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
         const bool misses = !request.missed.empty();
-        if (looks_ == mostLooks || (looks_ > 1 && !misses)) break;
+        if (looks == mostLooks || (looks > 1 && !misses)) break;
         lastLook_ = read_.beginLook();
-        const auto which =
-            misses || !request.gone.empty() ? FoldersRead::Which::all : FoldersRead::Which::withNews;
+        const auto which = misses || !request.gone.empty() ? FoldersRead::Which::all : least;
         const std::vector<std::u16string> changed =
             read_.takeChanged(which, [this](const std::u16string& path) { return openAgain(path); });
         if (changed.empty()) break;
@@ -350,16 +392,8 @@ Rc IncrementalWalk::lookAgain() {
         for (const std::u16string& path : changed)
             if (const Rc rc = readAgain(path); rc.failed()) return rc;
     }
-    request.looksAgain = false;
-    isAlone_ = false;
-    if (const Rc rc = giveUpOldNames(); rc.failed()) return rc;
-    if (const Rc rc = tellExchanged(); rc.failed()) return rc;
-    for (const MissedFiles::File& file : request.missed.take()) {
-        ctx_.controller.unread.add(file.attrib);
-        const Rc why = looks_ == mostLooks ? rc::movesOn : rc::notFound;
-        if (const Rc rc = fail(file.spec, why, &file.attrib); rc.failed()) return rc;
-    }
-    return {};
+    const Rc rc = giveUpOldNames();
+    return rc.ok() ? giveUpMovedFolders() : rc;
 }
 
 // Who exchanges folders meanwhile gets nothing of one below the record of the other: by each path this run
@@ -418,34 +452,98 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
     return {};
 }
 
-// What has moved on since its folder was read would come back under both of its names. Letters of one moment
-// look alike: their old names go only when as many have new ones.
+void IncrementalWalk::noteNumber(std::u16string_view path, std::u16string_view name, std::uint64_t number) {
+    constexpr std::size_t most = 1 << 16;  // beyond that some come back twice until the next night
+    if (number != 0 && numbers_.size() < most)
+        numbers_.emplace_back(std::hash<std::u16string>()(std::u16string(path).append(name)), number);
+}
+
+// A letter that was read at its old place and then at its new one is one file, and would come back under both
+// names. It keeps the one that it has now; if it moves on just now, any.
 Rc IncrementalWalk::giveUpOldNames() {
-    if (foundLater_.empty()) return {};
-    struct Alike {
-        std::set<std::u16string> found;
-        std::map<std::u16string, std::pair<fileSpec_t, attrib_t>> left;
+    if (readAgain_.empty()) return {};
+    std::unordered_map<std::uint64_t, std::uint64_t> numbers;
+    std::unordered_set<std::uint64_t> seen, moved = foundLater_;
+    for (const auto& [name, number] : numbers_)
+        if (!numbers.insert_or_assign(name, number).second || !seen.insert(number).second)
+            moved.insert(number);
+    struct Name {
+        fileSpec_t object;
+        attrib_t attrib;
+        bool isHere = false;
     };
-    std::map<Look, Alike> moved;
+    std::map<std::uint64_t, std::vector<Name>> files;
     for (const std::u16string& path : readAgain_) {
         const fileSpec_t directory = objectAt(path, {});
-        const bool areAll = forEachFileAtServer(directory, [&](const BackupObject& file) {
-            const auto names = foundLater_.find(lookOf(file.attrib));
-            if (names == foundLater_.end()) return;
-            const fileSpec_t object = objectIn(directory, file.ll);
-            if (places_.look(object, file.attrib) == PlaceNow::nothing)
-                moved[names->first].left.try_emplace(path + file.ll, object, file.attrib);
-            else if (names->second.contains(path + file.ll))
-                moved[names->first].found.insert(path + file.ll);
+        const bool areAll = forEachAtServer(directory, [&](const BackupObject& file) {
+            const auto known = numbers.find(std::hash<std::u16string>()(path + std::u16string(file.ll)));
+            if (known != numbers.end() && !moved.contains(known->second)) return;
+            Name name{objectIn(directory, file.ll), file.attrib};
+            DirectoryEntry now;
+            const DWORD error = fioReadEntry(name.object, now);
+            name.isHere = !error && now.size == file.attrib.fileSize &&
+                          steps(now.lastWriteTime) == file.attrib.dep.ftLastWriteTime;
+            if (!name.isHere && (error != ERROR_FILE_NOT_FOUND || known == numbers.end())) return;
+            const std::uint64_t number = name.isHere ? now.fileIndex : known->second;
+            if (moved.contains(number)) files[number].push_back(std::move(name));
         });
         if (!areAll) return {};
     }
-    for (const auto& [look, alike] : moved)
-        if (alike.left.size() <= alike.found.size())
-            for (const auto& [name, file] : alike.left) {
-                ctx_.list.tlGetFuncSpecInfo()->gone.goesOnce(file.first);
-                if (const Rc rc = expire(file.first, file.second); rc.failed()) return rc;
-            }
+    GoneObjects& gone = ctx_.list.tlGetFuncSpecInfo()->gone;
+    for (const auto& [number, names] : files) {
+        if (names.size() < 2) continue;
+        const auto here = std::ranges::find(names, true, &Name::isHere);
+        const Name& kept = here == names.end() ? names.back() : *here;
+        for (const Name& name : names) {
+            if (&name == &kept || name.isHere || lookOf(name.attrib) != lookOf(kept.attrib)) continue;
+            gone.goesOnce(name.object);
+            if (const Rc rc = expire(name.object, name.attrib, isApart_); rc.failed()) return rc;
+        }
+        gone.comesBack(kept.object);
+    }
+    return {};
+}
+
+// The same of whole folders. What is not in the new place stays, with the folder.
+Rc IncrementalWalk::giveUpMovedFolders() {
+    const std::map<std::u16string, std::u16string> moved = read_.takeMoved();
+    std::set<std::u16string> given;
+    for (const auto& [from, to] : std::views::reverse(moved)) {
+        const fileSpec_t before = objectAt(from, {});
+        std::map<std::u16string, Look> there;
+        std::vector<std::pair<fileSpec_t, attrib_t>> gone;
+        bool isWhole = true;
+        const bool areAll =
+            forEachAtServer(objectAt(to, {}),
+                            [&](const BackupObject& file) { there.emplace(file.ll, lookOf(file.attrib)); }) &&
+            forEachAtServer(before,
+                            [&](const BackupObject& file) {
+                                const auto its = there.find(file.ll);
+                                const bool isThere = its != there.end() && its->second == lookOf(file.attrib);
+                                if (isThere) gone.emplace_back(objectIn(before, file.ll), file.attrib);
+                                isWhole = isWhole && isThere;
+                            }) &&
+            forEachAtServer(
+                before,
+                [&](const BackupObject& folder) {
+                    isWhole = isWhole && given.contains(from + std::u16string(folder.ll));
+                },
+                ObjType::directory);
+        if (!areAll) return {};
+        const std::size_t end = from.rfind(u'\\');
+        const fileSpec_t folder = objectAt(from.substr(0, end), from.substr(end)),
+                         itsNew = objectAt(to.substr(0, to.rfind(u'\\')), to.substr(to.rfind(u'\\')));
+        FoundVersion version, newVersion;
+        Rc rc = find(folder, ObjType::directory, version);
+        if (rc.ok()) rc = find(itsNew, ObjType::directory, newVersion);
+        if (rc.failed()) return rc;
+        if (!newVersion.found() || places_.look(folder, version.attrib) != PlaceNow::nothing) continue;
+        for (const auto& [file, attrib] : gone)
+            if (rc = expire(file, attrib); rc.failed()) return rc;
+        if (!isWhole || !version.found()) continue;
+        if (rc = expire(folder, version.attrib); rc.failed()) return rc;
+        given.insert(from);
+    }
     return {};
 }
 
@@ -457,7 +555,12 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     if (rc.failed() || !mayLookAgain()) return rc;
     // Of what a snapshot shows none is held open, though much of it may be live.
     const FolderPtr folder = directory.folder ? directory.folder : openFolder(directory.hl.str());
-    if (folder) read_.add(directory.hl, *folder, queued() != before);
+    if (!folder) return rc;
+    read_.add(directory.hl, *folder, queued() != before);
+    constexpr std::int64_t busy = 600;  // seconds
+    if (folder->facts().stx_ctime.tv_sec + busy > unixSeconds(theClock().wall()))
+        for (const FileEntry::Ptr& file : listing.files.entries)
+            noteNumber(directory.hl, file->name(), file->fileIndex);
     return rc;
 }
 
@@ -551,8 +654,12 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     ServerObject known;
     if (rc.ok() && version.found())
         known = {entry.name, &version.attrib, version.record.insDate, version.record.objId};
-    if (looks_ > 0 && !entry.isDirectory())
-        foundLater_[lookOf(entry.attrib)].insert(object.hl.str().append(object.ll));
+    // What has a version is not always sent now, see CompareIncr.
+    if (mayLookAgain() && !entry.isDirectory() && (looks_ < 2 || !known.attrib)) {
+        readWhenAlone(object, entry);
+        noteNumber(object.hl, object.ll, entry.fileIndex);
+        if (looks_ > 0) foundLater_.insert(entry.fileIndex);
+    }
     return CompareIncr(object, entry, known);
 }
 
@@ -612,7 +719,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     const bool hasLeft = (server.attrib->dep.hardLinksHash & markOfNames) && attrib.dep.hardLinksHash == 0;
     const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat || hasLeft ||
                          (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
-                         object.ll != server.name;  // in another spelling
+                         object.ll != server.name;                                 // in another spelling
     const bool absolute = looks_ == 0 && (spec_.absolute || copiesAlways(group));  // once in a run
     const dsDate& today = ctx_.session->attr.serverDate;
     const bool isFromAhead = dateDiffDays(server.insDate, today) > 0;  // a clock was wrong
@@ -749,17 +856,16 @@ void IncrementalWalk::lookAround(const fileSpec_t& directory) {
     if (forgetsChanges(directory) &&
         fioGetDirEntries(requestFor(directory, false, {}), &directories, &files).ok()) {
         const auto take = [&](const BackupObject& file) { known.emplace(file.ll, lookOf(file.attrib)); };
-        if (!forEachFileAtServer(directory, take)) known.clear();
+        if (!forEachAtServer(directory, take)) known.clear();
     }
     noteLooks(files, std::move(known));
 }
 
 // False when nobody can tell; then some may have been handed on.
-bool IncrementalWalk::forEachFileAtServer(const fileSpec_t& directory, const TakeFile& take) {
+bool IncrementalWalk::forEachAtServer(const fileSpec_t& directory, const TakeObject& take, ObjType type) {
     const fileSpec_t all = objectIn(directory, u"\\*");
     const Rc rc = keeper_.run([&] {
-        if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = ObjType::file});
-            asked.failed())
+        if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = type}); asked.failed())
             return asked;
         BackupAnswers answers(*ctx_.session);
         BackupObject file;
@@ -767,7 +873,7 @@ bool IncrementalWalk::forEachFileAtServer(const fileSpec_t& directory, const Tak
         while ((answered = cuGetBackQryResp(answers, file)).ok()) take(file);
         return answered == rc::finished ? rc::success : answered;
     });
-    return rc.ok();
+    return rc.ok() || rc == Rc(abortReason::noMatch);
 }
 
 bool IncrementalWalk::mayBeAnother(const fileSpec_t& object, DirEntry& entry) {

@@ -617,7 +617,7 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
     return rc.ok() && version.found() ? expire(file, version.attrib) : rc;
 }
 
-Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
+Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib, bool isElsewhere) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     if (groupToJoin(spec_)) return {};  // what does not join the new group is not in it
     const PlaceNow place = places_.look(object, attrib);
@@ -634,7 +634,7 @@ Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     // What can't stand beside its successor goes with it.
     if (place == PlaceNow::another)
         return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
-    ctx_.list.tlGiveUp(last, object, place);
+    ctx_.list.tlGiveUp(last, object, isElsewhere ? PlaceNow::itself : place);
     return {};
 }
 

@@ -111,7 +111,8 @@ protected:
     Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
     // The server is told that it is gone from the client, when all that is new in the run is stored.
     Rc expireFile(const fileSpec_t& file);
-    Rc expire(const fileSpec_t& object, const attrib_t& attrib);
+    // What is stored by another name goes whatever has this one by then.
+    Rc expire(const fileSpec_t& object, const attrib_t& attrib, bool isElsewhere = false);
 
     // Directories above an object that the server lacks go first. For comparisons that don't
     // look at every directory on their way; they tell of those that the server has.
