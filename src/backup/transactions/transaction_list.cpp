@@ -291,7 +291,11 @@ Rc txnList::add(const Addition& addition, const Details& details) {
             current_->firstCg = {true, item.attrib.mcNum, item.attrib.cgNum,
                                  row.copyGroup == AddCodeRow::Group::archive};
     }
-    current_->items.push_back(std::move(item));
+    // A long list that grows by itself leaves holes of its size in memory.
+    constexpr std::size_t few = 64, many = 1024;
+    std::vector<TxnItem>& items = current_->items;
+    if (items.size() == few) items.reserve(std::min<std::size_t>(groupMax_, many));
+    items.push_back(std::move(item));
     return {};
 }
 

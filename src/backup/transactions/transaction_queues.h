@@ -25,7 +25,7 @@ public:
 
 private:
     friend class TransactionQueues;
-    static constexpr std::int32_t depth = 2;  // transactions before a producer waits
+    static constexpr std::int32_t depth = 1;  // a producer waits while there are more transactions
 
     std::uint32_t producers = 0;  // and consumers of other queues that pass their transactions here
     std::uint32_t consumers = 0;

@@ -13,8 +13,6 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t batchSize = 2 * packedBlock;
-
 std::size_t crewSize() {
     static const std::size_t size = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);
     return size;
@@ -61,7 +59,7 @@ Rc PackingWriter::append(ByteView bytes) {
     while (!bytes.empty()) {
         // A full block stays until more comes: the last one has to be known as such.
         if (inPart_ && next_->parts.back().size == packedBlock) inPart_ = false;
-        if (!inPart_ && next_ && next_->bytes.size() >= batchSize)
+        if (!inPart_ && next_ && next_->bytes.size() >= packedBlock)
             if (const Rc rc = handOver(); rc.failed()) return rc;
         Part& part = partWithRoom();
         const ByteView some = bytes.first(std::min<std::size_t>(bytes.size(), packedBlock - part.size));

@@ -176,7 +176,7 @@ void ProofsBehind::begin(const ChunkId& chunk, bool compressed) {
 }
 
 void ProofsBehind::add(ByteView bytes) {
-    constexpr std::size_t enough = 256 << 10;
+    constexpr std::size_t enough = 64 << 10;  // each session may have ten of them
     while (!bytes.empty()) {
         block_.bytes.reserve(enough);
         const ByteView some = bytes.first(std::min(bytes.size(), enough - block_.bytes.size()));
