@@ -154,8 +154,9 @@ bool fitsAnything(const std::u16string& path, Subdirectories below) {
     const std::size_t last = path.rfind(u'\\');
     if (last == path.npos || isAllOfFolder(path) || path.find_first_of(u"*?", last) == path.npos) return true;
     std::vector<FoundEntry> found;
-    (void)psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), below, EntryKinds::all);
-    return !found.empty();
+    const Rc read =
+        psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), below, EntryKinds::all);
+    return read == rc::notOpened || !found.empty();  // the walk tells which folder can't be read
 }
 
 // "/home/*/photos": the folders that fit come one by one.
