@@ -44,6 +44,10 @@ Rc checkListed(Console& console, const std::shared_ptr<FileList>& list,
             "A line of a list names one file or folder, and no pattern. With -wildcardsareliteral * and ? "
             "are "
             "letters of its name; a pattern is typed behind the command, in quotes.");
+    if (list && !isStored && list->hasWholeFolders())  // which only the backups have as a whole
+        console.complain(
+            "A folder in a list of what is to be stored has no / at its end: it is itself there, and 'find "
+            "FOLDER' lists what is in it.");
     std::string leftOut = list ? toUtf8(list->leftOut()) : "";
     if (list && leftOut.empty() && isStored)
         if (const auto found = std::ranges::find_if(list->comments(), isStored);

@@ -159,23 +159,27 @@ bool fitsAnything(const std::u16string& path, Subdirectories below) {
     return read == rc::notOpened || !found.empty();  // the walk tells which folder can't be read
 }
 
-// "/home/*/photos": the folders that fit come one by one.
-void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string& path) {
-    const std::size_t wild = path.find_first_of(u"*?");
+// "/home/*/photos": the folders that fit come one by one; with `below` also what is called so deeper in them.
+void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string& path, Subdirectories below) {
+    const std::size_t wild = path.find_first_of(u"*?"), last = path.rfind(u'\\');
     const std::size_t end = wild == path.npos ? wild : path.find(u'\\', wild);
+    std::vector<FoundEntry> found;
     if (end == path.npos) {
-        if (wild != path.npos || GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES)
-            meant.push_back(path);
+        const std::u16string folder = path.substr(0, last), place = wild == path.npos ? path : folder;
+        if (GetFileAttributesW(place.c_str()) != INVALID_FILE_ATTRIBUTES) meant.push_back(path);
+        if (wild == path.npos && below == Subdirectories::yes && last + 1 < path.size())
+            (void)psFileEnumEntries(found, folder, path.substr(last + 1), below, EntryKinds::all);
+        for (const FoundEntry& entry : found)
+            if (entry.path != path) meant.push_back(entry.path);
         return;
     }
     const std::size_t begin = path.rfind(u'\\', wild);
-    std::vector<FoundEntry> found;
     (void)psFileEnumEntries(found, path.substr(0, begin), path.substr(begin + 1, end - begin - 1),
                             Subdirectories::no, EntryKinds::directories);
     std::ranges::sort(found, {}, &FoundEntry::path);
     for (const FoundEntry& entry : found)
         if (!(GetFileAttributesW(entry.path.c_str()) & FILE_ATTRIBUTE_REPARSE_POINT))
-            addFoldersThatFit(meant, withFoldersThatAreHere(entry.path + path.substr(end)));
+            addFoldersThatFit(meant, withFoldersThatAreHere(entry.path + path.substr(end)), below);
 }
 
 // A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
@@ -189,7 +193,7 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
         const std::size_t name = std::min(each.rfind(u'\\'), each.size());
         const std::u16string path = withNamesThatAreThere(each.substr(0, name), isThere) + each.substr(name);
         const std::size_t before = all.size();
-        if (hasFolderPattern(path)) addFoldersThatFit(all, path);
+        if (hasFolderPattern(path)) addFoldersThatFit(all, path, below);
         std::set<std::u16string> others;
         std::copy_if(all.begin() + static_cast<std::ptrdiff_t>(before), all.end(),
                      std::inserter(others, others.end()),

@@ -45,7 +45,7 @@ Rc FileList::open(std::u16string_view path) {
 void FileList::rewind() {
     if (paths_.empty()) file_.rewind();
     count_ = 0;
-    hasPatterns_ = false;
+    hasPatterns_ = hasWholeFolders_ = false;
     leftOut_.clear();
     comments_.clear();
 }
@@ -99,6 +99,7 @@ Rc FileList::read(std::u16string_view line, Entry& entry) {
     }
     if (entry.text.size() > longestEntry) return rc::pathTooLong;
     entry.path = toPath_(entry.text);
+    hasWholeFolders_ |= entry.path.ends_with(u'\\');
     if (entry.path.find_first_of(u"*?") == entry.path.npos) return {};
     hasPatterns_ = true;
     return rc::notFound;

@@ -43,6 +43,8 @@ public:
     std::uint32_t count() const { return count_; }
     // Whether a line was refused as a pattern.
     bool hasPatterns() const { return hasPatterns_; }
+    // Whether one ended in a slash: it means all that is in a folder.
+    bool hasWholeFolders() const { return hasWholeFolders_; }
     // A file or folder that is here, and whose line was taken for a comment. Empty: there was none.
     const std::u16string& leftOut() const { return leftOut_; }
     // Others of such lines, as paths: the first ones. What they name may be elsewhere.
@@ -59,7 +61,7 @@ private:
     const bool quotesAreLiteral_, allIsLiteral_;
     ConfigFile file_;
     std::uint32_t count_ = 0;
-    bool hasPatterns_ = false;
+    bool hasPatterns_ = false, hasWholeFolders_ = false;
     std::u16string leftOut_;
     std::vector<std::u16string> comments_;
 };
