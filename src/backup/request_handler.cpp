@@ -6,6 +6,7 @@
 #include "backup/backup_kind.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
+#include "backup/transactions/moved_files.h"
 #include "backup/unreadable_folders.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
@@ -70,6 +71,7 @@ Rc checkSessionOf(baProducerCtx& ctx, const baSpec& request) {
 Rc baProcessRequest(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request, BackupKind& kind) {
     baSpec& spec = *request;
     (void)spec.extras.get<UnreadableFolders>();
+    (void)spec.extras.get<MovedFiles>();
     ctx.list.tlCreateFuncSpecInfo(request);
     Rc rc;
     if (spec.fsUpdateStart) {

@@ -7,12 +7,15 @@
 #include <string_view>
 #include <utility>
 
+#include "backup/transactions/moved_files.h"
 #include "backup/transactions/transaction_item.h"
 #include "base/current.h"
 #include "base/text/name_tests.h"
 #include "base/win32_rc.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "localdb/attrib_record.h"
 #include "platform/errors.h"
+#include "platform/files/files.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/machine.h"
 #include "system/paths/path_parsing.h"
@@ -28,6 +31,14 @@ struct Head {
     PlaceNow place{};
 };
 constexpr std::size_t fixedSize = sizeof(Head) + AttribRecord::size;
+
+bool isStoredElsewhere(const fileSpec_t& object) {
+    const MovedFiles* const moved = current<const MovedFiles>();
+    DirectoryEntry now;
+    return moved && !moved->numbers.empty() && fioReadEntry(object, now) == 0 &&
+           !(now.attributes & FILE_ATTRIBUTE_DIRECTORY) && now.links < 2 &&
+           moved->numbers.contains(MovedFiles::numberOf(now.volume, now.fileIndex));
+}
 
 std::u16string_view textOf(ByteView bytes, std::u16string& room) {
     room.resize(bytes.size() / sizeof(char16_t));
@@ -144,7 +155,8 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
             continue;
         if (isKept(item.fileSpec) || back_.contains(key) ||
             (head.place == PlaceNow::nothing &&
-             places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
+             places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing &&
+             !isStoredElsewhere(item.fileSpec))) {
             kept_ = item.fileSpec;
             back.push_back(std::move(item.fileSpec));
         } else {

@@ -11,8 +11,10 @@
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/commit_loop.h"
 #include "backup/transactions/consumer_context.h"
+#include "backup/transactions/moved_files.h"
 #include "backup/transactions/transaction_queues.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/instrumentation.h"
@@ -326,6 +328,9 @@ txnSpecPtr QzcTxnConsumer::nextGone(const funcSpecPtr& request) noexcept try {
     if (controller_.lacksRoom_) request->noteResult(rc::noServerSpace);
     std::vector<TxnItem> gone;
     std::vector<fileSpec_t> back;
+    const auto* const moved = request->request.extras.find<MovedFiles>();
+    std::optional<Present<const MovedFiles>> present;
+    if (moved) present.emplace(*moved);
     while (gone.empty() && !request->gone.empty() && request->rc().ok() && !controller_.bacIsAborted()) {
         request->noteResult(request->gone.take(most, gone, back));
         std::erase_if(gone, [&](const TxnItem& item) {

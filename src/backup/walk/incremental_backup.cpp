@@ -17,6 +17,7 @@
 #include "backup/object_news.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/sent_attributes.h"
+#include "backup/transactions/moved_files.h"
 #include "backup/transactions/named_twice.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
@@ -484,14 +485,14 @@ Rc IncrementalWalk::giveUpOldNames() {
             name.isHere = !error && now.size == file.attrib.fileSize &&
                           steps(now.lastWriteTime) == file.attrib.dep.ftLastWriteTime;
             if (!name.isHere && (error != ERROR_FILE_NOT_FOUND || known == numbers.end())) return;
-            const std::uint64_t number = name.isHere ? now.fileIndex : known->second;
+            const std::uint64_t number =
+                name.isHere ? MovedFiles::numberOf(now.volume, now.fileIndex) : known->second;
             if (moved.contains(number)) files[number].push_back(std::move(name));
         });
         if (!areAll) return {};
     }
     GoneObjects& gone = ctx_.list.tlGetFuncSpecInfo()->gone;
     for (const auto& [number, names] : files) {
-        if (names.size() < 2) continue;
         const auto here = std::ranges::find(names, true, &Name::isHere);
         const Name& kept = here == names.end() ? names.back() : *here;
         for (const Name& name : names) {
@@ -500,6 +501,7 @@ Rc IncrementalWalk::giveUpOldNames() {
             if (const Rc rc = expire(name.object, name.attrib, isApart_); rc.failed()) return rc;
         }
         gone.comesBack(kept.object);
+        spec_.extras.get<MovedFiles>().numbers.insert(number);
     }
     return {};
 }
@@ -560,7 +562,8 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     constexpr std::int64_t busy = 600;  // seconds
     if (folder->facts().stx_ctime.tv_sec + busy > unixSeconds(theClock().wall()))
         for (const FileEntry::Ptr& file : listing.files.entries)
-            noteNumber(directory.hl, file->name(), file->fileIndex);
+            noteNumber(directory.hl, file->name(),
+                       MovedFiles::numberOf(folder->identity().volume, file->fileIndex));
     return rc;
 }
 
@@ -656,9 +659,11 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
         known = {entry.name, &version.attrib, version.record.insDate, version.record.objId};
     // What has a version is not always sent now, see CompareIncr.
     if (mayLookAgain() && !entry.isDirectory() && (looks_ < 2 || !known.attrib)) {
-        readWhenAlone(object, entry);
-        noteNumber(object.hl, object.ll, entry.fileIndex);
-        if (looks_ > 0) foundLater_.insert(entry.fileIndex);
+        DirectoryEntry now;
+        const bool isThere = fioReadEntry(object, now) == 0;
+        const std::uint64_t number = isThere ? MovedFiles::numberOf(now.volume, now.fileIndex) : 0;
+        noteNumber(object.hl, object.ll, number);
+        if (looks_ > 0 && number != 0) foundLater_.insert(number);
     }
     return CompareIncr(object, entry, known);
 }
