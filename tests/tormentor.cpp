@@ -409,7 +409,8 @@ private:
         }
     }
 
-    // None before the first backup: without its catalogue such a store counts as emptied, and nothing is used.
+    // None before the first backup: without its catalogue such a store counts as emptied, and nothing is
+    // used.
     std::vector<fs::path> filesOfStore() const {
         std::vector<fs::path> files;
         if (fs::exists(storage() / "data"))
@@ -560,14 +561,18 @@ private:
         const Ended run = restore(std::move(line));
         if (run.status < 0) return;
         const Tree restored = cameTo(target);
+        // What only a damaged part of the backups told of has no name any more.
         const std::string said = run.said + damage_;
+        const auto isNamed = [&](const std::string& name) {
+            return said.find("/" + name) != said.npos || said.find("nobody can say which") != said.npos;
+        };
         std::set<std::string> names, here, back;
         for (const auto& [name, content] : treeAt(source())) here.insert(content);
         for (const auto& [name, content] : restored) back.insert(content);
         // Whatever it is called by now: runs that were cut off since take nothing away.
         for (const auto& [name, content] : reported_)
             if (here.contains(content) && !back.contains(content) && !moved_.contains(content) &&
-                said.find("/" + name) == said.npos)
+                !isNamed(name))
                 faults_.push_back(name + " is still there, and came back by none of its names, status " +
                                   std::to_string(run.status) + "\n" + run.said);
         for (const auto& [name, content] : reported_) names.insert(name);
@@ -582,7 +587,7 @@ private:
                 ++whole_;
                 continue;
             }
-            if (said.find("/" + name) != said.npos) {
+            if (isNamed(name)) {
                 ++named_;
                 continue;
             }

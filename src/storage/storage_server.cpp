@@ -16,6 +16,7 @@
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "storage/catalogue/schema.h"
+#include "storage/containers/retelling.h"
 #include "storage/containers/seal_check.h"
 #include "storage/containers/store_repair.h"
 #include "storage/kept_sets.h"
@@ -322,7 +323,10 @@ Rc StorageServer::endChanges(const std::vector<Secret>& keys) {
 
 Rc StorageServer::check(StoreCheck& check) {
     if (const Rc rc = state_->store.open(); rc.failed()) return rc;  // whatever its settings are
-    return checkStore(state_->store, check);
+    const Rc rc = checkStore(state_->store, check);
+    // What containers tell of themselves has to be whole on the day when the catalogue is lost.
+    if (rc.ok() && !check.quick) (void)describeUntold(state_->store, state_->settings.current()->policy);
+    return rc;
 }
 
 bool StorageServer::isDataMissing() {

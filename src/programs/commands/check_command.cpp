@@ -66,6 +66,15 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder, bo
     if (repair.taken.transactions > 0)
         console.say(
             formatNarrow("%llu objects of which it did not know were taken in.", repair.taken.versions));
+    for (const std::uint32_t container : repair.taken.untold)
+        console.say(
+            formatNarrow("%s/data/%08x is damaged where it tells what lies in it.", folder, container));
+    if (!repair.taken.untold.empty()) {
+        console.say(
+            "Files may be missing in these backups, and nobody can say which: the next backup sends again "
+            "what still exists.");
+        console.noteMissing();
+    }
     for (const std::uint32_t container : repair.taken.unread)
         console.say(formatNarrow("Parts of %s/data/%08x can't be read now.", folder, container));
     if (!repair.taken.unread.empty()) {

@@ -138,12 +138,14 @@ bool DescriptionWalk::endsAt(std::uint64_t end) {
     place.factsStart = reader.u64();
     place.end = end;
     const std::uint32_t checksum = reader.u32();
-    if (place.factsStart > start || place.dataStart > place.factsStart || place.factsStart < from_)
-        return false;
+    if (place.factsStart < from_) return false;
+    const bool sawOthers = std::exchange(sawDamage_, true);
+    if (place.factsStart > start || place.dataStart > place.factsStart) return false;
     bytes_.resize(static_cast<std::size_t>(end - place.factsStart));
     if (!read(place.factsStart, bytes_)) return false;
     if (crc32c(ByteView(bytes_).first(bytes_.size() - mark_.size() - sizeof(checksum)), 0) != checksum)
         return false;
+    sawDamage_ = sawOthers;
     place_ = place;
     return true;
 }

@@ -59,6 +59,8 @@ public:
     bool isHere() { return !isCut_ && endsAt(end_); }
     // A failure when something could not be read: there may be descriptions that were not found.
     Rc result() const { return failure_.result(); }
+    // Some that were passed over had been written: they are damaged.
+    bool sawDamage() const { return sawDamage_; }
     const DescriptionPlace& place() const { return place_; }
     ByteView facts() const { return ByteView(bytes_).first(bytes_.size() - descriptionTrailer); }
 
@@ -70,7 +72,7 @@ private:
     const FileHandle& file_;
     const ContainerMark mark_;
     std::uint64_t end_;
-    bool isCut_ = false;
+    bool isCut_ = false, sawDamage_ = false;
     const std::uint64_t from_;
     DescriptionPlace place_;
     std::vector<std::uint8_t> bytes_;

@@ -220,6 +220,7 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
         EXPECT_EQ(StorageServer(TestStorageServer::directory).open(), rc::dbCorrupt);
         const StoreRepair repair = repaired();
         EXPECT_FALSE(repair.wasSound || repair.fromCopy);
+        EXPECT_TRUE(repair.taken.untold.empty());
         EXPECT_EQ(everything(), before);
     }
     EXPECT_EQ(client()->store(fs, u"\\", u"next", "goes on"), 0);
@@ -230,6 +231,18 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
     EXPECT_EQ(repaired().taken.transactions, 0u);
     fs = client()->addFileSpace(u"fs");
     EXPECT_EQ(client()->store(fs, u"\\", u"first", "begins anew"), 0);
+}
+
+TEST_F(LostCatalogue, whatNobodyTellsAnyMoreIsSaidToBeMissing) {
+    makeSomething();
+    EXPECT_EQ(client()->store(fs, u"\\", u"lost", "x"), 0);
+    server.reset();
+    files::remove(file("catalogue.db"));
+    std::string container = process.machine.read("storage/data/00000001");
+    container[container.size() - 60] ^= 1;
+    process.machine.write("storage/data/00000001", container);
+    EXPECT_EQ(repaired().taken.untold, std::set<std::uint32_t>{1});
+    EXPECT_TRUE(client()->find(fs, u"\\", u"lost").empty());
 }
 
 // Clients know their passwords by it.

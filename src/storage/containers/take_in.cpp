@@ -85,6 +85,7 @@ public:
             DescriptionWalk walk(file_, mark_, container.size, known);
             while (walk.next()) parts_.push_back({walk.place().number, container.id, walk.place().end});
             rc = walk.result();
+            if (rc.ok() && walk.sawDamage()) taken_.untold.insert(container.id);
         }
         if (rc.failed()) taken_.unread.insert(container.id);
         return {};

@@ -3,8 +3,8 @@
 // either case.
 //
 // What can't be read may be read another day. As long as the catalogue notes that there is such a thing, no
-// room is reclaimed, since it may need what nobody else uses; and whoever takes something in then takes in all,
-// for what was missing has its place in the order.
+// room is reclaimed, since it may need what nobody else uses; and whoever takes something in then takes in
+// all, for what was missing has its place in the order.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +18,7 @@ namespace zar {
 struct TakenIn {
     std::uint64_t transactions = 0, versions = 0;
     std::set<std::uint32_t> unread;  // containers that could not be read as a whole
+    std::set<std::uint32_t> untold;  // what these tell is damaged in part: nobody knows what is missing
 };
 
 // Whether the last thing in a container is a transaction that the catalogue does not know.
