@@ -166,7 +166,9 @@ void addFoldersThatFit(std::vector<std::u16string>& meant, const std::u16string&
     std::vector<FoundEntry> found;
     if (end == path.npos) {
         const std::u16string folder = path.substr(0, last), place = wild == path.npos ? path : folder;
-        if (GetFileAttributesW(place.c_str()) != INVALID_FILE_ATTRIBUTES) meant.push_back(path);
+        if (GetFileAttributesW(place.c_str()) != INVALID_FILE_ATTRIBUTES ||
+            GetLastError() == ERROR_ACCESS_DENIED)  // which the walk tells
+            meant.push_back(path);
         if (wild == path.npos && below == Subdirectories::yes && last + 1 < path.size())
             (void)psFileEnumEntries(found, folder, path.substr(last + 1), below, EntryKinds::all);
         for (const FoundEntry& entry : found)
