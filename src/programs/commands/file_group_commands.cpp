@@ -205,8 +205,12 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     const auto request = std::make_shared<restoreSpec>();
     request->initSpec(*session, leader, folder, RestoreFunc::restore);
     request->subdir = request->keepDuplicates = true;
-    request->pitDate = line.options.pitDate;
-    RunOutput output(console, client.store(), line.operands.empty() ? "" : line.operands[0]);
+    if (line.options.pitDate) {  // as it is told by this machine's clock
+        const SessionLock lock(*session);
+        request->pitDate = ServerClock(*session).toTheirs(*line.options.pitDate);
+    }
+    RunOutput output(console, client.store(),
+                     line.operands.empty() ? "" : typedPathOf(changedPath(line.operands[0])));
     QzcRestoreController::Run run;
     run.session = session;
     return runRequests(output, run, [&](QzcRestoreController& controller) {
