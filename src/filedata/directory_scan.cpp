@@ -24,6 +24,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/account_names.h"
 #include "platform/security/accounts.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
@@ -49,7 +50,7 @@ public:
     FolderPtr folder() const { return isLive() ? reader_.folder() : nullptr; }
 
 private:
-    bool isLive() const { return !request_.directory.volAliasInUse; }
+    bool isLive() const { return !request_.directory.volAliasInUse || isLivePart(reader_.folder()); }
     DWORD open(const std::u16string& directory);
     static void tellLeftOut(Machine& machine, const std::string& place);
     Rc openFailure(DWORD error);

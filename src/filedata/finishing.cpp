@@ -114,7 +114,8 @@ Rc setSecurity(DataHandle& object) {
         object.isDirectory() && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && object.stoodBefore;
     const std::uint32_t before = isOld ? rightsOf(object) : 0,
                         wanted = isOld ? modeOfSecurity(object.security) & everyRight : 0;
-    if (object.run && !isOld && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) &&
+    const bool isNew = !isOld || ReplacedFolders::haveMade(object.file.get());
+    if (object.run && isNew && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) &&
         object.run->folders.opens(object.name, *object.above))
         closeToOthers(object);
     if (isOld && !ReplacedFolders::contain(object.file.get()) &&

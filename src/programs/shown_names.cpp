@@ -184,8 +184,6 @@ std::string fullHomeText(const std::string& home) {
 }
 
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
-    if (rc == rc::namesApartByZeros)
-        return "This list has a zero behind each name. It needs one name a line: find -print, not -print0.";
     if (rc == rc::dbDownlevel)
         return "A newer version of this program has written what is there. Update this one.";
     if (rc == rc::folderNotMade)

@@ -9,6 +9,7 @@
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/stored_objects.h"
@@ -102,6 +103,16 @@ void refuseUnknownPlace(Console& console, const std::string& typed) {
 
 bool leavesOutSubfolders() {
     return !typedSubfolders().value_or(true);
+}
+
+Rc refuseOldPlacesOfOthers(Console& console, const std::string& set) {
+    const std::string store = typedPathOf(optGetCurrentOptions()->storage);
+    const std::string read = set.empty() && !store.empty() ? store + "/catalogue.db" : set;
+    const std::string owner = read.empty() ? "" : strangerOwning(read);
+    if (owner.empty()) return {};
+    return console.refuse("These backups belong to " + owner +
+                          ", and could replace any file here. Name the folder that takes them at the end of "
+                          "the line, as in /tmp/old/.");
 }
 
 bool isDeletion(RestoreFunc func) {

@@ -46,6 +46,10 @@ Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>
              const std::string& typedSet = {});
 void refuseUnknownPlace(Console& console, const std::string& typed);
 
+// Backups of an ordinary user's may have a file for any place here. Root brings those back whose paths nobody
+// has typed only into a folder that he has typed. Without a set it is a store.
+Rc refuseOldPlacesOfOthers(Console& console, const std::string& set = {});
+
 bool isDeletion(RestoreFunc func);  // of backups and archives by their names
 
 // "-subdir=no": of a folder only what lies directly in it.

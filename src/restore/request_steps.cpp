@@ -17,6 +17,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/people.h"
 #include "reduction/sealing/sealed_note.h"
+#include "restore/choosing/group_lists.h"
 #include "restore/choosing/list_building.h"
 #include "restore/choosing/object_choice.h"
 #include "restore/choosing/restore_list.h"
@@ -42,8 +43,25 @@ bool bringsMachine(const restoreSpec& spec) {
     return spec.subdir && (source == root || source.ends_with(':' + root));
 }
 
+// Where a component comes back to another folder than its own: that folder, and a place that it had.
+std::optional<std::pair<std::u16string, std::u16string>> newPlaceOf(const restoreSpec& spec) {
+    const GroupRestore* const group = spec.extras.find<GroupRestore>();
+    std::optional<std::pair<std::u16string, std::u16string>> found;
+    for (const RestoredPlace& place : group ? group->places : std::vector<RestoredPlace>()) {
+        const std::u16string to = fmGetFullName(place.to), folder = to.substr(0, to.rfind(u'\\'));
+        if (to == place.from || (found && found->first != folder)) return std::nullopt;
+        found = {folder, place.from};
+    }
+    return found;
+}
+
 // Links of others lead away from the old places only, and only who asks for it.
 std::shared_ptr<RestoreRun> runFor(const restoreSpec& spec) {
+    if (const auto place = newPlaceOf(spec)) {
+        const auto run = std::make_shared<RestoreRun>(place->first);
+        if (auto insiders = insidersAround(place->second)) run->folders.keepClosed(std::move(*insiders));
+        return run;
+    }
     if (spec.destFileSpec) return std::make_shared<RestoreRun>(fmGetPathName(*spec.destFileSpec));
     fileSpec_t named = spec.srcFileSpec;
     named.hl = spec.selection->top();
@@ -78,6 +96,22 @@ ObjectsFrom sourceOf(const restoreSpec& spec) {
     return source;
 }
 
+// Who asks for a whole system gets what there is of it: without its accounts the names of owners count.
+bool lacksAccounts(restoreObj& restObj, const restoreSpec& spec) {
+    fileSpec_t accounts = spec.srcFileSpec;
+    accounts.hl = spec.selection->top() + u"\\etc";
+    accounts.ll = u"\\passwd";
+    bool isThere = false;
+    const auto take = [&](const BackupObject&) {
+        isThere = true;
+        return Rc();
+    };
+    std::size_t unreadable = 0;
+    const Rc rc = kindOf(spec)->query(restObj, spec, questionOf(restObj, spec, accounts, ObjType::file), take,
+                                      unreadable);
+    return !isThere && (rc.ok() || rc == Rc(abortReason::noMatch));
+}
+
 // What comes to another place is new there.
 RestoredObjectListener* listenerFor(restoreObj& restObj, const restoreSpec& spec) {
     if (spec.func != RestoreFunc::restore || spec.destFileSpec || !restoreKinds().listener) return nullptr;
@@ -98,8 +132,11 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     spec.fileRun->source = sourceOf(spec);
     if (spec.destFileSpec && spec.fileRun->source.isThisComputer)
         if (auto insiders = insidersOf(restObj, spec)) spec.fileRun->folders.keepClosed(std::move(*insiders));
+    const bool isWhole = bringsMachine(spec) || spec.fileRun->source.depth != SIZE_MAX;
+    const bool isPart = isWhole && lacksAccounts(restObj, spec);
+    if (isPart) spec.fileRun->source.depth = SIZE_MAX;
     const Replace mode = restObj.shared.globalData->replaceMode;
-    if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
+    if (bringsMachine(spec) && !isPart) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;
 }
 

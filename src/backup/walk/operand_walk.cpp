@@ -32,6 +32,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mounts.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
@@ -297,10 +298,11 @@ Rc OperandWalk::sendDirectoriesAbove() {
 
 // Its record and what lies in it are to be of one folder. Null for a link that isn't followed.
 FolderPtr OperandWalk::openFolderOf(fileSpec_t object, Folder::Links links) const {
-    if (object.volAliasInUse) return nullptr;
+    const bool mayBeFrozen = object.volAliasInUse;
     fmResolveVolume(object);
     DWORD ignored = 0;
-    return Folder::open(w32AddLongPathPrefix(fmGetPathName(object)), links, ignored);
+    FolderPtr folder = Folder::open(w32AddLongPathPrefix(fmGetPathName(object)), links, ignored);
+    return !mayBeFrozen || isLivePart(folder) ? folder : nullptr;
 }
 
 // The directory that the operand lies in.

@@ -22,6 +22,7 @@
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/names/volume_names.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -44,7 +45,7 @@ std::u16string keyOf(const fileSpec_t& spec, std::u16string_view path) {
 // Whose path a record has: 0 for the folder, 1 for the object in it, none where neither is open by its name.
 std::optional<std::size_t> heldPart(const fileSpec_t& object, std::u16string& top) {
     const FolderPtr& held = object.folder;
-    if (!held || (held->volume() && held->volume()->view)) return {};
+    if (!held || (held->volume() && held->volume()->view && !isLivePart(held))) return {};
     fileSpec_t root = fmResolved(object);
     root.hl = root.ll = SharedText();
     top = w32AddLongPathPrefix(fmGetPathName(root));

@@ -23,13 +23,15 @@ std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
 
 }  // namespace
 
-Rc ConfigFile::open(std::u16string_view path) {
+Rc ConfigFile::open(std::u16string_view path, Ends ends) {
     *this = {};
     if (const Rc rc = psReadWholeFile(path, bytes_); rc.failed()) return rc;
     const std::string_view all = bytes_;
     if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
         text_ = fromUtf16(all.substr(2), all[0] == '\xFE');
         bytes_.clear();
+    } else if (ends == Ends::linesOrZeros && all.find('\0') != npos) {
+        end_ = '\0';
     }
     rewind();
     return {};
@@ -47,8 +49,8 @@ bool ConfigFile::convertMore() {
     constexpr std::size_t usual = 16384;
     const std::string_view left = std::string_view(bytes_).substr(bytesAt_);
     if (left.empty()) return false;
-    std::size_t end = left.size() > usual ? left.rfind('\n', usual) : npos;
-    if (end == npos) end = left.find('\n', usual);
+    std::size_t end = left.size() > usual ? left.rfind(end_, usual) : npos;
+    if (end == npos) end = left.find(end_, usual);
     const std::string_view lines = left.substr(0, end == npos ? npos : end + 1);
     text_ = toUtf16(lines);
     position_ = 0;
@@ -58,7 +60,7 @@ bool ConfigFile::convertMore() {
 
 std::optional<std::u16string_view> ConfigFile::nextLineAsItIs() {
     if (position_ >= text_.size() && !convertMore()) return std::nullopt;
-    const std::size_t end = std::min(StrFindAscii(text_, '\n', position_), text_.size());
+    const std::size_t end = std::min(StrFindAscii(text_, end_, position_), text_.size());
     const std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
     position_ = end + 1;
     ++lineNumber_;

@@ -14,8 +14,11 @@ namespace zar {
 
 class ConfigFile {
 public:
-    // rc::notFound and the other results of opening and reading a file.
-    Rc open(std::u16string_view path);
+    // rc::notFound and the other results of opening and reading a file. Lines may end with zeros: a name can
+    // hold all but that.
+    enum class Ends : bool { lines, linesOrZeros };
+    Rc open(std::u16string_view path, Ends ends = Ends::lines);
+    bool hasZeros() const { return end_ == 0; }
     // Its lines come once more.
     void rewind();
 
@@ -31,6 +34,7 @@ public:
 private:
     bool convertMore();
 
+    char end_ = '\n';
     std::string bytes_;  // not converted yet from this place on
     std::size_t bytesAt_ = 0;
     std::u16string text_;  // some whole lines, not read yet from this place on

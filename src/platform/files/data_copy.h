@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/object_ref.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -24,6 +25,8 @@ DWORD copyFileData(HANDLE from, HANDLE to, std::uint64_t size, const CopyNews& c
 // name when it is whole; a name that is taken stays. Answers 0 or an errno. An owner that may not be given is
 // left out.
 int copyWithAll(const char* from, const char* to);
-int copyWithAll(const Descriptor& from, const char* to);
+int copyWithAll(const Descriptor& from, const char* to, const CopyNews& copied = {});
+// Attributes and access lists alone.
+int copyAttributes(const ObjectRef& from, const ObjectRef& to);
 
 }  // namespace zar

@@ -26,6 +26,7 @@
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -229,6 +230,8 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         if (statx(directory_.number(), name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS,
                   &facts) == 0) {
             if (wasLost && !mayLackNames_) continue;  // it comes and goes
+            if (facts.stx_mode & (S_ISUID | S_ISGID) || S_ISLNK(facts.stx_mode))
+                countAsOthers(facts, ObjectRef((path_ + name).c_str()));
             char few[1024];
             const ssize_t size = attributeNamesAt(directory_.number(), path_, name, few, sizeof few);
             if (size > 0) {
@@ -309,12 +312,15 @@ void DirectoryReader::describeCovered(const Name& place, DirectoryEntry& entry) 
 }
 
 bool DirectoryReader::isCopied(const char* name) const {
-    return std::ranges::find(*copies_, name, &SnapshotView::Name::name) != copies_->end();
+    return std::ranges::any_of(*copies_, [&](const SnapshotView::Name& one) {
+        return one.name == name && one.isOf(folder_->facts().stx_ino);
+    });
 }
 
 bool DirectoryReader::nextCopy(DirectoryEntry& entry) {
     while (copies_ && copiesTaken_ < copies_->size()) {
         const SnapshotView::Name& one = (*copies_)[copiesTaken_++];
+        if (!one.isOf(folder_->facts().stx_ino)) continue;
         const DWORD error = describe(ObjectRef(one.copy.c_str()), entry);
         if (error == ERROR_FILE_NOT_FOUND) continue;  // the snapshot has no such object
         entry.error = error;

@@ -10,6 +10,7 @@
 #include "platform/files/links.h"
 #include "platform/streams/named_streams.h"
 #include "platform/time.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 
@@ -88,6 +89,7 @@ DWORD describe(const ObjectRef& object, DirectoryEntry& entry) {
     const AttributeSummary summary = summarizeAttributes(names);
     FileExtras extras;
     if (summary.extras) extras = readExtras(object, S_ISLNK(facts.stx_mode));
+    countAsOthers(facts, object);
     describe(facts, extras, entry);
     entry.plainSecurity = !summary.protection && (failed == 0 || failed == ENOTSUP);
     entry.plain = entry.plainSecurity && !summary.streams;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/sysmacros.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 
@@ -73,6 +74,7 @@ FolderPtr Folder::closed() const {
     same->facts_ = facts_;
     same->path_ = path_;
     same->spelled_ = spelled_;
+    same->inVolume_ = inVolume_;
     same->volume_ = volume_;
     same->isLeftToUser_ = isLeftToUser_;
     if (isLeftToUser_) same->hold(fcntl(number(), F_DUPFD_CLOEXEC, 0));  // no path leads there
@@ -115,15 +117,26 @@ FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
     return error ? nullptr : folder;
 }
 
+// In a snapshot all is found by its path: nothing moves there, and some lies elsewhere. Of what is read live that
+// is so of copies alone.
+static bool goesByPath(const Folder& in, const std::string& name) {
+    const SnapshotView* const view = in.volume() ? in.volume()->view.get() : nullptr;
+    if (!view || !view->isReadLive(in.inVolume())) return view;
+    const auto isIt = [&](const SnapshotView::Name& one) {
+        return one.name == name && one.isOf(in.facts().stx_ino);
+    };
+    const std::vector<SnapshotView::Name>* const copies = view->in(in.inVolume());
+    return copies && std::ranges::any_of(*copies, isIt);
+}
+
 FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& error) const {
     const std::u16string path = path_ + u'\\' + std::u16string(name);
-    if (volume_ && volume_->view)
-        return open(path, Links::refuse, error);  // some lie elsewhere, and none moves
     std::string own;
     if (!appendLinuxName(own, name)) {
         error = ERROR_INVALID_NAME;
         return nullptr;
     }
+    if (goesByPath(*this, own)) return open(path, Links::refuse, error);
     const std::shared_ptr<Folder> folder(new Folder);
     // Nobody asks such a file system anything: it may never answer.
     const auto open = [&] {
@@ -140,6 +153,7 @@ FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& e
     }
     folder->path_ = path;
     folder->spelled_ = spelled_ + '/' + own;
+    folder->inVolume_ = inVolume_ + '/' + own;
     folder->volume_ = volume_;
     error = folder->look();
     if (error == ERROR_ACCESS_DENIED && geteuid() == 0 && zar::isLeftToUser(number(), own.c_str())) {
@@ -179,7 +193,9 @@ bool Folder::isStill(const Identity& seen) const {
 
 std::u16string Folder::nameOf(std::u16string_view name) const {
     std::u16string whole = path_;
-    if (!volume_ || !volume_->view) (whole = folderByNumber) += toUtf16(std::to_string(number()));
+    std::string own;
+    if (!volume_ || !volume_->view || !appendLinuxName(own, name) || !goesByPath(*this, own))
+        (whole = folderByNumber) += toUtf16(std::to_string(number()));
     return (whole += u'\\') += name;
 }
 

@@ -23,6 +23,7 @@
 #include "platform/names/path_map.h"
 #include "platform/streams/named_streams.h"
 #include "platform/text/parts.h"
+#include "platform/volumes/places_of_disks.h"
 
 using namespace zar;
 
@@ -43,7 +44,7 @@ int copyAttributes(const ObjectRef& from, const ObjectRef& to, bool all) {
     for (std::string_view rest = names; !rest.empty();) {
         const std::string name(takePart(rest, '\0'));
         const bool protection = name.starts_with("system.") || name == securityAttribute;
-        if (protection && !all) continue;
+        if ((protection && !all) || (name == "security.capability" && !givesRights(from))) continue;
         const ssize_t size = from.attribute(name.c_str(), value.data(), value.size());
         if (size < 0 || to.setAttribute(name.c_str(), value.data(), static_cast<std::size_t>(size)) == 0)
             continue;
@@ -89,7 +90,8 @@ int renameOver(const char* from, const char* to) {
 }
 
 // A copy that is finished or not there. Answers 0 or an errno. `lasts`: the original may go then.
-int copyOpened(const Descriptor& source, const char* to, bool replace, bool all, bool lasts) {
+int copyOpened(const Descriptor& source, const char* to, bool replace, bool all, bool lasts,
+               const CopyNews& copied = {}) {
     struct stat facts;
     if (fstat(source.number(), &facts) != 0) return errno;
     if (!S_ISREG(facts.st_mode)) return EACCES;
@@ -102,10 +104,11 @@ int copyOpened(const Descriptor& source, const char* to, bool replace, bool all,
     if (!target.open()) return errno;
     flock(target.number(), LOCK_EX | LOCK_NB);  // see holdUnfinishedFile()
     const ObjectRef old(source.number(), false), copy(target.number(), false);
-    int failed = copyData(source.number(), target.number(), static_cast<std::uint64_t>(facts.st_size));
+    int failed = copyData(source.number(), target.number(), static_cast<std::uint64_t>(facts.st_size), copied);
     if (!failed && all && copy.setOwner(facts.st_uid, facts.st_gid) != 0 && errno != EPERM) failed = errno;
     if (!failed) failed = copyAttributes(old, copy, all);
-    if (!failed && copy.setMode(facts.st_mode & (all ? 07777 : 0777)) != 0) failed = errno;
+    const mode_t counts = givesRights(old) ? 07777 : 01777;
+    if (!failed && copy.setMode(facts.st_mode & (all ? counts : 0777)) != 0) failed = errno;
     const timespec times[2] = {facts.st_atim, facts.st_mtim};
     if (!failed && copy.setTimes(times) != 0) failed = errno;
     if (!failed && lasts && fsync(target.number()) != 0) failed = errno;
@@ -238,8 +241,11 @@ namespace zar {
 int copyWithAll(const char* from, const char* to) {
     return copyFile(from, to, false, true);
 }
-int copyWithAll(const Descriptor& from, const char* to) {
-    return copyOpened(from, to, false, true, false);
+int copyWithAll(const Descriptor& from, const char* to, const CopyNews& copied) {
+    return copyOpened(from, to, false, true, false, copied);
+}
+int copyAttributes(const ObjectRef& from, const ObjectRef& to) {
+    return ::copyAttributes(from, to, true);
 }
 
 unsigned applyPendingRenames() {

@@ -24,6 +24,7 @@
 #include "platform/security/posix_dacl.h"
 #include "platform/security/token.h"
 #include "platform/streams/named_streams.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -33,6 +34,7 @@ int readProtection(const ObjectRef& object, Protection& protection, bool& stored
     struct statx facts;
     if (object.status(facts) != 0) return errno;
     if (device) *device = makedev(facts.stx_dev_major, facts.stx_dev_minor);
+    countAsOthers(facts, object);
     protection = {{facts.stx_uid, facts.stx_gid, facts.stx_mode}, {}, {}};
     stored = false;
     std::string names;

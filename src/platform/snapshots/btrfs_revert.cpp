@@ -9,6 +9,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <iterator>
+#include <map>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "platform/errors.h"
@@ -68,6 +72,46 @@ bool isThere(const Descriptor& top, const std::string& path) {
     return faccessat(top.number(), nameOf(path), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
+// Which subvolumes come of the same one. What has the name of the one that goes back may be another by now,
+// and would be deleted.
+class Descent {
+public:
+    Descent(const Descriptor& top, const std::vector<Subvolume>& all) : top_(top) {
+        for (const Subvolume& one : all)
+            if (btrfs_ioctl_get_subvol_info_args facts; ask(one.path, facts))
+                parents_[textOf(facts.uuid)] = textOf(facts.parent_uuid);
+    }
+    bool areOfOne(const std::string& one, const std::string& other) const {
+        const std::set<std::string> its = lineOf(one), others = lineOf(other);
+        return std::ranges::any_of(its, [&](const std::string& id) { return others.contains(id); });
+    }
+
+private:
+    bool ask(const std::string& path, btrfs_ioctl_get_subvol_info_args& facts) const {
+        facts = {};
+        const Descriptor opened = openIn(top_, path);
+        return opened.open() && ioctl(opened.number(), BTRFS_IOC_GET_SUBVOL_INFO, &facts) >= 0;  // 1, too
+    }
+    static std::string textOf(const __u8 (&id)[BTRFS_UUID_SIZE]) {
+        return std::ranges::all_of(id, [](__u8 byte) { return byte == 0; })
+                   ? std::string()
+                   : std::string(std::begin(id), std::end(id));
+    }
+    std::set<std::string> lineOf(const std::string& path) const {
+        std::set<std::string> line;
+        btrfs_ioctl_get_subvol_info_args facts;
+        std::string id = ask(path, facts) ? textOf(facts.uuid) : "";
+        while (!id.empty() && line.insert(id).second) {
+            const auto known = parents_.find(id);
+            id = known == parents_.end() ? "" : known->second;
+        }
+        return line;
+    }
+
+    const Descriptor& top_;
+    std::map<std::string, std::string> parents_;
+};
+
 // The spare name as subvolumes are listed.
 std::string listed(const std::string& spare) {
     return (spare.starts_with('/') ? "" : "/") + spare;
@@ -104,6 +148,11 @@ public:
         std::vector<Subvolume> all;
         if (!listSubvolumes(top_, all)) return ERROR_NOT_SUPPORTED;
         isMissing_ = std::ranges::find(all, own_, &Subvolume::path) == all.end();
+        const Descent descent(top_, all);
+        for (const SubvolumeRevert& part : parts_)
+            if (std::ranges::find(all, part.subvolume, &Subvolume::path) != all.end() &&
+                !descent.areOfOne(part.subvolume, part.snapshot))
+                return ERROR_NOT_SUPPORTED;
         for (const SubvolumeRevert& part : parts_) {
             // An empty directory keeps the place of a subvolume.
             const std::string place = inSpare(part.subvolume);

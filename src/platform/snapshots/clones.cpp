@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,15 +17,13 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
-#include "platform/files/new_folder.h"
-#include "platform/files/object_ref.h"
+#include "platform/files/tree_copy.h"
 #include "platform/names/guarded_open.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/set_record.h"
 #include "platform/snapshots/snapshot_view.h"
-#include "platform/text/parts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -43,50 +40,6 @@ bool canShare(const std::string& directory) {
     DWORD written = 0;
     return from.open() && to.open() && from.write(block, written) &&
            ioctl(to.number(), FICLONE, from.number()) == 0;
-}
-
-// Somebody has exchanged what has the name, which may be there again a moment later.
-bool tellsOfChange(std::string_view line) {
-    constexpr std::string_view ends[] = {"as it was replaced while being copied",
-                                         ": Too many levels of symbolic links", ": Not a directory"};
-    return line.starts_with("cp: cannot overwrite ") || line.starts_with("cp: cannot create hard link ") ||
-           std::ranges::any_of(ends, [&](std::string_view end) { return line.ends_with(end); });
-}
-
-// With all that is in it and belongs to it. What vanishes meanwhile is no failure.
-DWORD clone(const std::string& from, const std::string& to) {
-    constexpr int mostTries = 3;  // or one person could keep all others' files from being copied
-    bool hasChanged = true;
-    for (int tries = 0; hasChanged && tries < mostTries; ++tries) {
-        const std::optional<ProgramResult> result =
-            run({.arguments = {u"env", u"LC_ALL=C", u"cp", u"-a", u"-u", u"-T", u"--reflink=always",
-                               u"--one-file-system", u"--", toUtf16(from), toUtf16(to)},
-                 .output = Program::Output::capture});
-        if (!result) return GetLastError();
-        if (result->status > 1) return ERROR_GEN_FAILURE;
-        hasChanged = false;
-        std::string_view rest = result->status == 0 ? "" : std::string_view(result->output);
-        while (!rest.empty()) {
-            const std::string_view line = takePart(rest, '\n');
-            if (line.ends_with(": No such file or directory")) continue;
-            if (!tellsOfChange(line))
-                return line.ends_with(": No space left on device") ? ERROR_DISK_FULL : ERROR_WRITE_FAULT;
-            hasChanged = true;
-        }
-    }
-    struct stat copied;
-    return lstat(to.c_str(), &copied) == 0 ? 0 : errorFromErrno(errno);
-}
-
-// The file system as it is, but its links lead nowhere: programs go by names, and somebody may put a link in
-// a folder's place meanwhile. Not open where the kernel can't do that yet.
-Descriptor withoutLinks(const std::string& mount) {
-    Descriptor top = copyOfTree(mount.empty() ? "/" : mount, AT_RECURSIVE);
-    mount_attr attributes = {};
-    attributes.attr_set = MOUNT_ATTR_NOSYMFOLLOW;
-    if (mount_setattr(top.number(), "", AT_EMPTY_PATH | AT_RECURSIVE, &attributes, sizeof attributes) != 0)
-        top.close();
-    return top;
 }
 
 // Devices get other names when a machine starts, or a disk comes back. What cron starts looks for no program
@@ -160,32 +113,14 @@ DWORD CloneMaker::begin(const SetRecord& record) {
 }
 
 DWORD CloneMaker::take(const SnapshotPiece& piece) {
-    std::error_code error;
-    const std::string mount = mountOf(piece);
-    const Descriptor still = withoutLinks(mount);
-    const auto seen = [&](const std::string& path) {
-        return still.open() ? pathForPrograms(still) + path.substr(mount.size()) : path;
-    };
-    const Descriptor folder = openOwnFolder(seen(folderOf(piece)));
-    if (!folder.open()) return errorFromErrno(errno);
-    const std::string copy = heldCopyOf(piece, folder), of = seen(piece.of);
-    if (!isBelow(piece.copy, piece.of)) return clone(of, copy);
-
-    // A whole file system, but for the clones in it.
-    struct stat facts;
-    if (stat((of + "/").c_str(), &facts) != 0) return errorFromErrno(errno);
-    const Descriptor made = makeFolder(folder.number(), copy.c_str() + copy.rfind('/') + 1, 0700);
-    const ObjectRef top(made.number(), false);
-    if (!made.open() || top.setOwner(facts.st_uid, facts.st_gid) != 0 ||
-        top.setMode(facts.st_mode & 07777) != 0)
-        return errorFromErrno(errno);
-    for (const std::string& name : namesIn(of + "/", error)) {
-        if (name == snapshotStore.substr(1)) continue;
-        if (const DWORD failed = clone(of + "/" + name, copy + "/" + name);
-            failed && failed != ERROR_FILE_NOT_FOUND)
-            return failed;
-    }
-    return error ? errorFromErrno(error.value()) : 0;
+    const Descriptor folder = openOwnFolder(folderOf(piece));
+    const Descriptor of =
+        openGuarded(AT_FDCWD, piece.of.empty() ? "/" : piece.of, O_PATH | O_NOFOLLOW, RESOLVE_NO_SYMLINKS);
+    if (!folder.open() || !of.open()) return errorFromErrno(errno);
+    // In a whole file system lie the clones, too.
+    TreeCopy copy(folder, TreeCopy::Mounts::stayEmpty);
+    const std::string name = piece.copy.substr(piece.copy.rfind('/') + 1);
+    return errorFromErrno(copy.add(of, name, snapshotStore.substr(1)));
 }
 
 DWORD CloneMaker::place(const SnapshotPiece& piece, const std::string& at) {

@@ -537,5 +537,25 @@ TEST_F(KilledRestores, letAProgramGoOnThatIsStillBeingStopped) {
     EXPECT_TRUE(RestoreRecord::all().empty());
 }
 
+// Somebody may have given the name to another one's folder.
+TEST_F(ComponentRestores, whatWasSomebodyElsesStays) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    ASSERT_EQ(chown(at("db").c_str(), 12345, 12345), 0);
+    {
+        ComponentRestore work(nullptr, places());
+        ASSERT_EQ(work.begin(), 0u);
+        bring("db/one");
+        bring("log");
+        ASSERT_EQ(chown(at("db").c_str(), 23456, 23456), 0);
+        EXPECT_EQ(work.end(true), 0u);
+    }
+    EXPECT_EQ(all(), "db/one=new log=new ");
+    EXPECT_EQ(machine_.read("db.before-restore/one") + machine_.read("db.before-restore/deep/two"), "oldold");
+    struct stat kept {};
+    ASSERT_EQ(lstat(at("db.before-restore").c_str(), &kept), 0);
+    EXPECT_EQ(kept.st_uid, 12345u);
+    EXPECT_EQ(kept.st_mode & 0777, 0700u);
+}
+
 }  // namespace
 }  // namespace zar

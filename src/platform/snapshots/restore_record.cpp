@@ -241,6 +241,14 @@ public:
         if (!isMoved(outer, beside / name) && !isMoved(folder_, folder / end)) kept = folder / nameAside_;
         return 0;
     }
+    // It was another one's: somebody who may exchange names there can have put it into the way.
+    bool wasOthers(bool isFolder) const {
+        struct stat before {}, now {};
+        std::error_code error;
+        const bool areKnown = lstat(aside().c_str(), &before) == 0 &&
+                              (isFolder ? stat(what_.c_str(), &now) : lstat(what_.c_str(), &now)) == 0;
+        return areKnown && before.st_uid != now.st_uid && !(isFolder && fs::is_empty(aside(), error));
+    }
     DWORD bringOthers() const {
         const Descriptor others = folderAside();
         if (!others.open())
@@ -597,6 +605,13 @@ DWORD RestoreRecord::removeAside(Others others) {
     for (const Place& place : places) {
         const HeldPlace held(place, nameAside(place));
         if (held.error()) return held.error();
+        if (phase == Phase::complete && held.wasOthers(place.isFolder)) {
+            std::string kept;
+            if (const DWORD failed = held.keepAside(place.isFolder, kept)) return failed;
+            noticeOnce(place.path + " belonged to somebody else before it was restored. What was there is now " +
+                       kept + ": delete it once you know that nobody misses it.");
+            continue;
+        }
         if (place.isFolder && phase == Phase::complete && others == Others::stay)
             if (const DWORD failed = held.bringOthers()) return failed;
         std::error_code error;

@@ -180,6 +180,11 @@ bool isGone(const Descriptor& directory) {
     return std::filesystem::read_symlink(directory.path(), error).native().ends_with(" (deleted)");
 }
 
+ino_t numberOf(const std::string& folder) {
+    struct stat facts {};
+    return stat(folder.c_str(), &facts) == 0 ? facts.st_ino : 0;
+}
+
 // Clones and copied databases are files like others: a power cut would leave a version without them.
 DWORD syncCopies(const SetRecord& record, const std::string& folder) {
     for (const VolumeRecord& volume : record.volumes) {
@@ -501,11 +506,22 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
         directory = tree.directory();
     }
     auto view = std::make_shared<SnapshotView>(live);
+    if (!tree.open()) view->addPart("", true);
+    bool hasNumbers = true;
+    for (const SnapshotPiece& piece : volume.pieces) {
+        if (tree.open()) view->addPart(piece.at.substr(live.size()), piece.maker.empty());
+        const SnapshotMaker* const maker = makerOf(makers_, piece);
+        hasNumbers &= !maker || !maker->takesFilesInTurn();  // those of clones are others
+    }
     for (const auto* const copies : {&std::as_const(elsewhere), &volume.copies})
         for (const Copied& copied : *copies) {
             const std::string at = copied.at.substr(live.size());
             const bool stays = copied.copy == copied.at && tree.open();  // as the tree has it
-            view->replace(at, stays ? directory + at : copied.copy);
+            const bool moves = view->isReadLive(at);
+            if (!moves && hasNumbers && copied.folder != 0 &&
+                numberOf(directory + at.substr(0, at.rfind('/') + 1)) != copied.folder)
+                continue;
+            view->replace(at, stays ? directory + at : copied.copy, moves ? copied.folder : 0);
         }
     current<Machine>()->paths().mapVolume(snapshots_[index].device, directory, std::move(view));
     return 0;

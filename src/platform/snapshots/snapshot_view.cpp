@@ -3,7 +3,10 @@
 #include <limits.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -12,14 +15,16 @@ constexpr char nowhere[] = "/proc/self/nowhere";  // no process has that
 
 }  // namespace
 
-void SnapshotView::replace(std::string_view path, std::string copy) {
+void SnapshotView::replace(std::string_view path, std::string copy, std::uint64_t folderOfIt) {
     const std::size_t slash = path.rfind('/');
-    const Name name{std::string(path.substr(slash + 1)), copy.empty() ? nowhere : std::move(copy)};
+    const Name name{std::string(path.substr(slash + 1)), copy.empty() ? nowhere : std::move(copy),
+                    folderOfIt};
     const auto add = [&](const std::string& directory) {
         std::vector<Name>& names = directories_[directory];
         std::erase_if(names, [&](const Name& one) { return one.name == name.name; });
         names.push_back(name);
     };
+    if (name.copy != live_ + std::string(path)) copies_.push_back(name.copy);
     // A folder that was replaced before is read where its copy is.
     if (std::string folder; slash > 0 && find(path.substr(0, slash), folder)) add(folder);
     add(std::string(path.substr(0, slash)));
@@ -28,6 +33,18 @@ void SnapshotView::replace(std::string_view path, std::string copy) {
 const std::vector<SnapshotView::Name>* SnapshotView::in(std::string_view directory) const {
     const auto found = directories_.find(directory);
     return found == directories_.end() ? nullptr : &found->second;
+}
+
+void SnapshotView::addPart(std::string_view folder, bool isReadLive) {
+    parts_[std::string(folder)] = isReadLive;
+}
+
+bool SnapshotView::isReadLive(std::string_view path) const {
+    if (std::ranges::any_of(copies_, [&](const std::string& copy) { return isBelow(path, copy); }))
+        return false;
+    const auto part =
+        std::ranges::find_if(parts_, [&](const auto& one) { return isBelow(path, one.first); });
+    return part != parts_.end() && part->second;
 }
 
 bool SnapshotView::find(std::string_view path, std::string& where) const {
@@ -43,6 +60,11 @@ bool SnapshotView::find(std::string_view path, std::string& where) const {
         }
     }
     return false;
+}
+
+bool isLivePart(const FolderPtr& folder) {
+    const SnapshotView* const view = folder && folder->volume() ? folder->volume()->view.get() : nullptr;
+    return view && view->isReadLive(folder->inVolume());
 }
 
 std::string liveSpelling(const LinuxPath& path) {

@@ -2,10 +2,15 @@
 // snapshot keeps them; a few may be copies that lie elsewhere.
 #pragma once
 
+#include <cstdint>
+#include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
+
+#include "platform/files/folder.h"
 
 namespace zar {
 
@@ -22,15 +27,22 @@ public:
     const std::string& live() const { return live_; }
 
     // Paths begin at the volume's root: "/a/b". An object without a copy is not there. What is replaced in a
-    // folder that is itself replaced comes after it. All is said before the volume is used.
-    void replace(std::string_view path, std::string copy);
+    // folder that is itself replaced comes after it. All is said before the volume is used. `folder`: the
+    // number of the one that the copied object lay in, which may have another name by now; 0: any.
+    void replace(std::string_view path, std::string copy, std::uint64_t folder = 0);
 
     struct Name {
         std::string name;
         std::string copy;
+        std::uint64_t folder;
+        bool isOf(std::uint64_t number) const { return folder == 0 || folder == number; }
     };
     // Those of one directory that are not its own; null when there is none. A copy goes by its whole path.
     const std::vector<Name>* in(std::string_view directory) const;
+
+    // What lies in a folder is read where people work, or not: so until a folder below it that is told, too.
+    void addPart(std::string_view folder, bool isReadLive);
+    bool isReadLive(std::string_view path) const;
 
     // Where an object lies that is not in its place, or that lies below such a directory.
     bool find(std::string_view path, std::string& where) const;
@@ -42,7 +54,12 @@ private:
 
     const std::string live_;
     std::unordered_map<std::string, std::vector<Name>, Hash, std::equal_to<>> directories_;
+    std::map<std::string, bool, std::greater<>> parts_;  // inner ones come first
+    std::vector<std::string> copies_;
 };
+
+// Whether what such a volume shows in an open folder is read where people work.
+bool isLivePart(const FolderPtr& folder);
 
 // As the live directory is spelled, also in a snapshot of it. Empty for the root.
 std::string liveSpelling(const LinuxPath& path);

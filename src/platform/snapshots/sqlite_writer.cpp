@@ -44,11 +44,14 @@ constexpr off_t checkpoint = 121, aReader = 124, anybody = 128;
 }  // namespace lockByte
 
 // That is no use of the file, so it leaves the access time alone, where the file is ours.
-Descriptor openToRead(const std::string& file) {
-    const LinuxPath path(file, Folder::Links::refuse);
+Descriptor openToRead(const LinuxPath& path) {
     constexpr int how = O_RDONLY | O_NONBLOCK;
     const int opened = path.openToCopy(how | O_NOATIME);
     return Descriptor(opened >= 0 || errno != EPERM ? opened : path.openToCopy(how));
+}
+
+Descriptor openToRead(const std::string& file) {
+    return openToRead(LinuxPath(file, Folder::Links::refuse));
 }
 
 bool isFile(const Descriptor& found) {
@@ -134,7 +137,7 @@ struct State {
 
     static State of(const std::string& file) {
         struct stat facts;
-        return stat(file.c_str(), &facts) == 0 ? State{facts.st_size, facts.st_mtim} : State{};
+        return lstat(file.c_str(), &facts) == 0 ? State{facts.st_size, facts.st_mtim} : State{};
     }
     friend bool operator==(const State& a, const State& b) {
         return a.size == b.size && a.written.tv_sec == b.written.tv_sec &&
@@ -165,15 +168,17 @@ public:
 
     DWORD file(const char* end) {
         const std::string from = database_ + end, to = name(end);
-        const Descriptor source = openToRead(from);
+        const LinuxPath path(from, Folder::Links::refuse);
+        Descriptor source = openToRead(path);
         if (!source.open() && errno == ENOENT && *end) return hide(end);
         if (!source.open()) return whyNotReached();
         if (const int failed = copyWithAll(source, to.c_str())) return errorFromErrno(failed);
-        struct stat one, other;  // it shall not look as if the file had changed hands
-        if (stat(from.c_str(), &one) != 0 || stat(to.c_str(), &other) != 0 || one.st_uid != other.st_uid ||
-            one.st_gid != other.st_gid)
+        struct stat folder, one, other;  // it shall not look as if the file had changed hands
+        if (fstat(path.folder(), &folder) != 0 || fstat(source.number(), &one) != 0 ||
+            stat(to.c_str(), &other) != 0 || one.st_uid != other.st_uid || one.st_gid != other.st_gid)
             return ERROR_ACCESS_DENIED;
-        copies_.push_back({from, to});
+        copies_.push_back({from, to, folder.st_ino});
+        if (!*end) copied_ = std::move(source);
         return 0;
     }
 
@@ -197,25 +202,27 @@ public:
         return 0;
     }
 
-    // Makes a copy that is older than the database like it, page by page.
+    // Makes a copy that is older than the database like it, page by page. Somebody else's file may have its
+    // name by now.
     DWORD refresh() {
-        const Descriptor from = openToRead(database_);
-        const Descriptor to(::open(name("").c_str(), O_RDWR | O_CLOEXEC));
-        struct stat facts;
-        if (!from.open() || !to.open() || fstat(from.number(), &facts) != 0 ||
-            ftruncate(to.number(), facts.st_size) != 0)
+        const Descriptor now = openToRead(database_), to(::open(name("").c_str(), O_RDWR | O_CLOEXEC));
+        const Descriptor& from = copied_;
+        struct stat facts, its;
+        if (!now.open() || !to.open() || fstat(from.number(), &facts) != 0 ||
+            fstat(now.number(), &its) != 0 || ftruncate(to.number(), facts.st_size) != 0)
             return errorFromErrno(errno);
+        if (facts.st_dev != its.st_dev || facts.st_ino != its.st_ino) return ERROR_BUSY;
         // Read, not mapped: its owner may cut it short meanwhile, which would end this process.
-        std::vector<BYTE> now(1 << 20), then(now.size());
+        std::vector<BYTE> live(1 << 20), then(live.size());
         const auto size = static_cast<std::uint64_t>(facts.st_size);
         DWORD error = 0, count = 1, old = 0, written = 0;
         for (std::uint64_t at = 0; !error && count > 0; at += count) {
             at = std::min(nextData(from, at), nextData(to, at));
             if (at >= size) break;
             const bool good =
-                from.read(now, count, &at) && to.read(std::span(then).first(count), old, &at) &&
-                (std::equal(now.begin(), now.begin() + count, then.begin(), then.begin() + old) ||
-                 to.write(std::span(now).first(count), written, &at));
+                from.read(live, count, &at) && to.read(std::span(then).first(count), old, &at) &&
+                (std::equal(live.begin(), live.begin() + count, then.begin(), then.begin() + old) ||
+                 to.write(std::span(live).first(count), written, &at));
             if (!good) error = GetLastError();
         }
         const timespec times[2] = {facts.st_atim, facts.st_mtim};
@@ -234,6 +241,7 @@ private:
     const std::string& database_;
     const std::string& directory_;
     std::vector<Copied>& copies_;
+    Descriptor copied_;  // the database
 };
 
 // Files of somebody who never lets go of them: good when nobody wrote while they were copied.

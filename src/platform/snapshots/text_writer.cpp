@@ -15,6 +15,8 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
+#include "platform/files/object_ref.h"
+#include "platform/files/tree_copy.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/handles.h"
@@ -40,7 +42,7 @@ constexpr auto longestStop = 600s;
 // Of a component whose program runs in a container: its number, and what it calls the files.
 constexpr std::string_view container = "in container", namesThere = "names there";
 constexpr auto betweenLooks = 1ms;
-// Of files that are held.
+// Of files that are held, by somebody who is not to have more rights than he has.
 constexpr std::string_view plainCopy = R"(IFS=$(printf '\n_'); IFS=${IFS%_}; set -f
 number=0
 for file in $FILES; do
@@ -117,6 +119,19 @@ void keepTimes(const Descriptor& live, const Descriptor& copy) {
     utimensat(copy.number(), "", times, AT_EMPTY_PATH);
 }
 
+// The same by whoever runs this process, and may be root: who works there may exchange names meanwhile.
+DWORD copyPlainly(const std::vector<std::string>& files, const Descriptor& to, const Writer::Deadline& until,
+                  const std::stop_token& stop) {
+    TreeCopy copy(to, TreeCopy::Mounts::comeAlong,
+                  [&] { return !stop.stop_requested() && std::chrono::steady_clock::now() < until; });
+    int failed = 0;
+    for (std::size_t i = 0; i < files.size() && !failed; ++i) {
+        const Descriptor file = lookFor(files[i]);
+        failed = file.open() ? copy.add(file, std::to_string(i)) : errno;
+    }
+    return failed == ECANCELED ? ERROR_SEM_TIMEOUT : errorFromErrno(failed);
+}
+
 // Whether a process has anything in what will be read. The places are links below its folder in /proc;
 // without any, only the writer's own list can tell: it has a time limit.
 bool mayMatter(const std::string& process, const std::vector<std::string>& places, const Wanted& wanted) {
@@ -177,12 +192,14 @@ std::vector<std::string> namedBy(const std::string& line) {
     return found;
 }
 
-// Where a link leads to what a writer names.
+// Where a link leads to what a writer names. Of somebody else's only the link itself is meant: what he can't read
+// would come back as his.
 std::string behindLink(const std::string& path) {
     std::error_code error;
     if (!std::filesystem::is_symlink(path, error)) return path;
-    const std::filesystem::path real = std::filesystem::canonical(path, error);
-    return error ? path : real.string();
+    const LinuxPath real(path, Folder::Links::trusted);
+    const std::string folder = real.isHeld() ? ObjectRef(real.folder(), true).currentPath() : std::string();
+    return folder.empty() ? path : (std::filesystem::path(folder) / real.name()).string();
 }
 
 std::string linesOf(const std::vector<std::string>& texts) {
@@ -466,27 +483,34 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
             if (one.word == "FILES") one.value = linesOf(component.text.all(namesThere));
     }
     // Who makes the copy owns the folder.
+    const std::string user = userOf(component);
+    const bool isOwn = held && user.empty();
     struct stat facts;
     if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
-        (facts.st_uid != geteuid() && fchown(folder.number(), facts.st_uid, facts.st_gid) != 0))
+        (!isOwn && facts.st_uid != geteuid() &&
+         fchown(folder.number(), facts.st_uid, facts.st_gid) != 0))
         return errorFromErrno(errno);
     const auto left =
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
     const auto size = static_cast<std::int64_t>(sizeOfFiles(component, Size::taken) / slowDisk);
     // An empty file stands for a dump, whose size nobody knows before, and which holds nobody up.
     const bool isDump = !held && !isOfOwners() && S_ISREG(facts.st_mode) && facts.st_size == 0;
+    const std::chrono::seconds longest =
+        isDump ? longestDump : std::max(left, 1s) + std::chrono::seconds(size);
     std::string output;
-    if (const DWORD error =
-            run("copy", component.text.get("component"),
-                {.line = line,
-                 .variables = std::move(variables),
-                 .user = userOf(component),
-                 .directory = where,
-                 .longest = isDump ? longestDump : std::max(left, 1s) + std::chrono::seconds(size),
-                 .container = inside,
-                 .endsWithUs = true},
-                output, stop))
-        return inside.empty() ? error : ERROR_NOT_SUPPORTED;
+    const DWORD error =
+        isOwn
+            ? copyPlainly(component.files, folder, std::chrono::steady_clock::now() + longest, stop)
+            : run("copy", component.text.get("component"),
+                  {.line = line,
+                   .variables = std::move(variables),
+                   .user = user,
+                   .directory = where,
+                   .longest = longest,
+                   .container = inside,
+                   .endsWithUs = true},
+                  output, stop);
+    if (error) return inside.empty() ? error : ERROR_NOT_SUPPORTED;
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     // Nobody puts anything else there any more, but what is in a copy may still change.
     if (fchown(folder.number(), geteuid(), getegid()) != 0) return errorFromErrno(errno);

@@ -34,6 +34,8 @@ struct Copied {
     std::string at;
     // None: there is nothing at that place. The same path: it is no part of the copy that it lies in.
     std::string copy;
+    // The number of the folder that the live one lay in, which may have another name by now; 0: any.
+    std::uint64_t folder = 0;
 };
 
 class Writer {

@@ -19,6 +19,7 @@
 #include "platform/text/error_texts.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -354,6 +355,7 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
     std::unique_ptr<BYTE[]> value;
     for (std::string_view rest = names; !rest.empty();) {
         const std::string name(takePart(rest, '\0'));
+        if (name == "security.capability" && !givesRights(object)) continue;
         if (name.starts_with(largeStreamAttribute)) {
             const std::string attribute = name.substr(largeStreamAttribute.size());
             if (!isStream(attribute) || !mayLieElsewhere(attribute)) continue;

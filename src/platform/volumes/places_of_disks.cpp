@@ -1,7 +1,9 @@
 #include "platform/volumes/places_of_disks.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -49,6 +51,30 @@ PlaceInTable placeInTable(const std::string& path) {
     return place;
 }
 
+// As it is reached by its path, also when that leads by way of an open folder.
+std::string wholePathOf(const ObjectRef& object) {
+    constexpr std::string_view open = "/proc/self/fd/";
+    const std::string path = object.currentPath();
+    if (!path.starts_with(open)) return path;
+    const std::size_t end = std::min(path.find('/', open.size()), path.size());
+    std::error_code failed;
+    const std::string folder = std::filesystem::read_symlink(path.substr(0, end), failed);
+    return (folder == "/" ? "" : folder) + path.substr(end);
+}
+
+bool isOnPassingDisk(const std::string& path) {
+    const MountedFileSystem holder = mountHolding(path);
+    struct statvfs facts {};
+    if (statvfs((holder.directory + '/').c_str(), &facts) != 0 || !(facts.f_flag & ST_NOSUID)) return false;
+    // These a machine may find without that table.
+    constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
+    if (!holder.source.starts_with("/dev/") || std::ranges::find(own, holder.directory) != std::end(own))
+        return false;
+    const auto& [place, options] = placeInTable(path);
+    const bool isForAll = options.find(",user,") != options.npos || options.find(",users,") != options.npos;
+    return place != holder.directory || isForAll;
+}
+
 }  // namespace
 
 HoldingDisk diskHolding(const std::string& path) {
@@ -75,15 +101,29 @@ bool isOnPassingDisk(const Descriptor& folder) {
     struct statvfs facts {};
     if (fstatvfs(folder.number(), &facts) != 0 || !(facts.f_flag & ST_NOSUID)) return false;
     std::error_code failed;
-    const std::string path = std::filesystem::read_symlink(folder.path(), failed);
-    const MountedFileSystem holder = mountHolding(path);
-    // These a machine may find without that table.
-    constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
-    if (!holder.source.starts_with("/dev/") || std::ranges::find(own, holder.directory) != std::end(own))
-        return false;
-    const auto& [place, options] = placeInTable(path);
-    const bool isForAll = options.find(",user,") != options.npos || options.find(",users,") != options.npos;
-    return place != holder.directory || isForAll;
+    return isOnPassingDisk(std::filesystem::read_symlink(folder.path(), failed).native());
+}
+
+// Threads ask this for many neighbours.
+bool givesRights(const ObjectRef& object) {
+    thread_local std::uint64_t lastDisk = 0;
+    thread_local bool givesSome = true;
+    struct statx facts;
+    if (object.status(facts) != 0) return false;
+    const std::uint64_t disk = makedev(facts.stx_dev_major, facts.stx_dev_minor);
+    if (disk == lastDisk) return givesSome;
+    lastDisk = disk;
+    return givesSome = !isOnPassingDisk(wholePathOf(object));
+}
+
+void countAsOthers(struct statx& facts, const ObjectRef& object) {
+    constexpr std::uint16_t special = S_ISUID | S_ISGID;
+    constexpr std::uint32_t nobody = 65534;
+    const bool isProgram = S_ISREG(facts.stx_mode) && (facts.stx_mode & special) != 0;
+    const bool isRootsLink = S_ISLNK(facts.stx_mode) && facts.stx_uid == 0;
+    if ((!isProgram && !isRootsLink) || givesRights(object)) return;
+    if (isProgram) facts.stx_mode &= static_cast<std::uint16_t>(~special);
+    if (isRootsLink) facts.stx_uid = facts.stx_gid = nobody;
 }
 
 }  // namespace zar

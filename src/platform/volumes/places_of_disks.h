@@ -1,10 +1,13 @@
 // Places where disks are mounted, and those that /etc/fstab gives to them.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <string>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/object_ref.h"
 
 namespace zar {
 
@@ -22,5 +25,10 @@ std::string placeWithoutDisk(const std::string& path);
 // Whether a folder lies on a disk that comes and goes, such as a stick. Who mounts somebody's disk lets it
 // give no rights (nosuid), and /etc/fstab does not name it, or lets everybody mount there.
 bool isOnPassingDisk(const Descriptor& folder);
+
+// On such a disk anything may be root's. So programs there have no rights of their own, and links of root's are
+// nobody's, also in a backup, which may come back elsewhere. Of a snapshot the live disk decides.
+void countAsOthers(struct statx& facts, const ObjectRef& object);
+bool givesRights(const ObjectRef& object);
 
 }  // namespace zar

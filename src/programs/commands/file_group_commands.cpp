@@ -198,6 +198,8 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
         return console.refuseMissing("There is no group " + toUtf8(nameOf(line)) +
                                      ". 'zarc query group' lists all.");
     std::optional<fileSpec_t> folder;
+    if (line.operands.empty())
+        if (const Rc rc = refuseOldPlacesOfOthers(console); rc.failed()) return rc;
     if (!line.operands.empty())
         if (const Rc rc = parseDestOperand(changedPath(line.operands[0] + '/'), nullptr, folder.emplace());
             rc.failed())

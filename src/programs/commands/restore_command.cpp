@@ -144,6 +144,10 @@ public:
             return refuseDeletion(console_, command_.repository);
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
+        if (takesEverything_ && command_.bringsObjects && destination_.empty())
+            if (const Rc rc = refuseOldPlacesOfOthers(
+                    console_, command_.set ? typedPathOf(command_.set->name) : std::string());
+                rc.failed()) return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
         FirstFailure failure;
         if (const Rc rc = makeRequests(failure); rc.failed()) return rc;

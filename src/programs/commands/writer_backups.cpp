@@ -548,6 +548,8 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     if (backups.empty())
         return console.refuseMissing("There is no backup of " + operands.back() +
                                      noneUntilThen(line.options, "query writerbackup"));
+    if (target.isOriginal())
+        if (const Rc rc = refuseOldPlacesOfOthers(console); rc.failed()) return rc;
     return bringAllBack(console, client, session, backups, target, documents);
 }
 

@@ -277,7 +277,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
 // What stays as it is may be another folder, which somebody has made while the name was free. Nothing comes
 // into it that was closed to him.
 bool StreamAnswer::asksForRights(Object& folder) {
-    if (!asksForFormerRights() || !choice_.isHere(folder.place) || !choice_.hasOtherRights(folder.stored))
+    if (!choice_.isHere(folder.place) || !choice_.hasOtherRights(folder.stored))
         return false;
     staying_ = fmGetFullName(getDestFileSpec(folder));
     if (!rights_)

@@ -1,5 +1,6 @@
 #include "restore/writing/closed_sources.h"
 
+#include "base/files/long_path.h"
 #include "object/file_names.h"
 #include "platform/files/folder.h"
 #include "platform/machine.h"
@@ -76,6 +77,16 @@ const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std:
 }
 
 }  // namespace
+
+std::optional<std::vector<std::uint32_t>> insidersAround(std::u16string_view place) {
+    DWORD error = 0;
+    const FolderPtr folder = Folder::open(w32AddLongPathPrefix(place.substr(0, place.rfind(u'\\') + 1)),
+                                          Folder::Links::trusted, error);
+    if (!folder) return std::vector<std::uint32_t>();
+    const OthersAround around = othersAround(folder->number());
+    if (!around.areKeptOut) return std::nullopt;
+    return std::vector<std::uint32_t>(around.owners.begin(), around.owners.end());
+}
 
 std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const restoreSpec& spec) {
     const Selection& selection = *spec.selection;

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 namespace zar {
@@ -14,5 +15,7 @@ struct restoreSpec;
 // Owners of the folders around what is asked for. None: everybody could get there. Any thread; each folder is
 // asked for once in a run, however many names of a list lie there.
 std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const restoreSpec& spec);
+// Of something that has or had this name here. Where its folder is gone, nobody could get there.
+std::optional<std::vector<std::uint32_t>> insidersAround(std::u16string_view place);
 
 }  // namespace zar

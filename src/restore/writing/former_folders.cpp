@@ -14,10 +14,11 @@
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
-#include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/folder.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
+#include "platform/security/token.h"
 #include "restore/choosing/destination_names.h"
 #include "restore/receiving/batches.h"
 #include "restore/restore_kind.h"
@@ -67,6 +68,7 @@ private:
         ObjType objType;
         dsDate came, ended;
         std::u16string path, place;  // in the store, and here
+        FolderPtr held = nullptr;    // the one that is here, whatever has its name by now
 
         bool hasRightsOf(const Version& other) const {
             return attrib.dep.dwSecDescSize == other.attrib.dep.dwSecDescSize &&
@@ -121,17 +123,23 @@ private:
         return then->hasRightsOf(versions.front()) ? nullptr : then;
     }
 
-    // Of a file that comes alone nobody has listed the folders. Root's own are nobody else's.
+    // Of a file that comes alone nobody has listed the folders. Root's own, and one's own, are nobody else's.
     Rc askFor(const restListEntry& file, const std::u16string& path, const std::u16string& to,
               Versions& versions) {
         fileSpec_t stored = file.spec->srcFileSpec;
         const std::size_t last = path.rfind(u'\\'), lastTo = to.rfind(u'\\');
         stored.hl = path.substr(0, last);
         stored.ll = path.substr(last);
-        const fileSpec_t folder = destinationSpec(*file.spec, to.substr(0, lastTo), to.substr(lastTo));
+        fileSpec_t folder = destinationSpec(*file.spec, to.substr(0, lastTo), to.substr(lastTo));
         const std::u16string place = fmGetFullName(folder);
-        DirectoryEntry here;
-        if (readEntry(w32AddLongPathPrefix(place), here) != 0 || here.posix.owner == 0) return {};
+        DWORD error = 0;
+        const FolderPtr held = folder.folder =
+            Folder::open(w32AddLongPathPrefix(place), Folder::Links::trusted, error);
+        if (!held) return {};
+        // Into this one the files go, or into none.
+        if (file.spec->fileRun) file.spec->fileRun->folders.know(place, openFolder(held->nameOf()).get());
+        const std::uint32_t owner = held->facts().stx_uid;
+        if (owner == 0 || sidOfUser(owner) == tokenUser()) return {};
         const BackupQuery question{.spec = stored,
                                    .objType = ObjType::directory,
                                    .node = file.spec->nodeName,
@@ -140,7 +148,8 @@ private:
         const auto take = [&](const BackupObject& object) {
             const qryRespObj_t& record = object.record;
             versions.push_back({record.objId, record.restoreOrder, object.attrib, record.objType,
-                                record.insDate, record.isActive() ? dsDate() : record.expDate, path, place});
+                                record.insDate, record.isActive() ? dsDate() : record.expDate, path, place,
+                                held});
             return Rc();
         };
         std::size_t unreadable = 0;
@@ -149,7 +158,7 @@ private:
         attrib_t now;
         constexpr std::uint64_t newest = UINT64_MAX;
         if (!versions.empty() && fioGetAttrib(folder, now).ok())
-            versions.push_back({newest, {}, now, ObjType::directory, {}, {}, path, place});
+            versions.push_back({newest, {}, now, ObjType::directory, {}, {}, path, place, held});
         sort(versions);
         return rc == Rc(abortReason::noMatch) ? rc::success : rc;
     }
@@ -165,7 +174,8 @@ private:
         object.record.objType = folder.objType;
         if (const Rc rc = readFormerRights(restObj_, *first.spec, folder.path, object, then); rc.failed())
             return rc;
-        if (!wasClosedToOwner(folder.place, then, first.hasDestination)) return {};
+        if (!wasClosedToOwner(folder.held ? folder.held->nameOf() : folder.place, then, first.hasDestination))
+            return {};
         for (const std::size_t file : files) {
             if (list_.isIgnored(file)) continue;
             const restListEntry entry = list_.entry(file);
@@ -183,18 +193,13 @@ private:
 
 }  // namespace
 
-// Others than root see what they may see.
-bool asksForFormerRights() {
-    return RunningAsAdministrator();
-}
-
 bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed) {
     const FileHandle here = openFolder(folder);
     return here.isOpen() && !then.empty() && shutsOutOwner(here.get(), then, isNamed);
 }
 
 Rc leaveOutOfOthersFolders(restoreObj& restObj) {
-    return asksForFormerRights() ? FormerFolders(restObj).leaveOut() : rc::success;
+    return FormerFolders(restObj).leaveOut();
 }
 
 // --- What a folder's entry says ---

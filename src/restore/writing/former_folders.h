@@ -15,8 +15,6 @@ namespace zar {
 // Leaves such files of a sorted list of versions out, and tells of them.
 Rc leaveOutOfOthersFolders(restoreObj& restObj);
 
-// For who has no list.
-bool asksForFormerRights();
 using FolderRights = std::vector<std::uint8_t>;
 // What this version of a folder, which has the path at the server, says of them.
 Rc readFormerRights(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,

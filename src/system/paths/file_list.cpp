@@ -39,7 +39,7 @@ FileList::FileList(std::vector<std::u16string> paths)
 
 Rc FileList::open(std::u16string_view path) {
     count_ = 0;
-    return file_.open(path);
+    return file_.open(path, ConfigFile::Ends::linesOrZeros);
 }
 
 void FileList::rewind() {
@@ -56,7 +56,7 @@ std::optional<FileList::Entry> FileList::next() {
         const std::u16string& path = paths_[count_++];
         return Entry{path, path, {}};
     }
-    std::optional<std::u16string_view> line = allIsLiteral_ ? file_.nextLineAsItIs() : nextName();
+    std::optional<std::u16string_view> line = takesAll() ? file_.nextLineAsItIs() : nextName();
     while (line && line->empty()) line = file_.nextLineAsItIs();
     if (!line) return std::nullopt;
     ++count_;
@@ -87,8 +87,7 @@ std::optional<std::u16string_view> FileList::nextName() {
 
 Rc FileList::read(std::u16string_view line, Entry& entry) {
     entry.text = line.substr(0, longestEntry);
-    if (line.find(u'\0') != line.npos) return rc::namesApartByZeros;
-    if (quotesAreLiteral_ || allIsLiteral_)
+    if (quotesAreLiteral_ || takesAll())
         entry.text = line;
     else if (const Rc rc = nameOf(line, entry.text); rc.failed())
         return rc;

@@ -39,6 +39,7 @@ TEST(FileList, namesOneObjectOnALine) {
         {"\"\"\n/a\n", "104|/a|"},
         {longest + "x\n/a\n", "128|/a|"},
         {std::string("\xFF\xFE/\0a\0\n\0", 8), "/a|"},
+        {std::string("/a\n/b\0\"/c\" \0", 12), "/a\n/b|\"/c\" |"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(entriesOf(machine, c.content), c.entries) << c.content.substr(0, 99);

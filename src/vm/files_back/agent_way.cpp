@@ -29,7 +29,8 @@ constexpr std::int64_t parcelSize = 8 << 20;
 #define ZAR_ENTER "n=${1##*/} p=/tmp/${1##*/}p; cd \"$1\" && [ -O . ] && [ -O \"own$n\" ] || exit 5\n"
 
 // The exit status says which folder, and whether the machine's tar knows more than names and contents. What a
-// killed copy has left there days ago goes. Links lead there when root or this login has made them, in a
+// killed copy has left there days ago goes: it is emptied from inside, for somebody may have given its name to
+// another folder. Links lead there when root or this login has made them, in a
 // folder of theirs; a system may belong to another number.
 constexpr int firstFolder = 20, mayNotWrite = 5, hasNoRoom = 6;
 constexpr std::string_view beginScript = ZAR_STEP R"(
@@ -51,7 +52,14 @@ case $(tar --help 2>&1) in *--xattrs-include*) i=21;; esac
 for f; do
     if [ -d "$f" ]; then
         reach "$f" || exit 5
-        find . /tmp -maxdepth 1 -name '.zar-????????????????*' -mtime +1 -exec rm -rf {} + 2>/dev/null
+        find . /tmp -maxdepth 1 -type d -name '.zar-????????????????*' -mtime +1 -exec sh -c '
+            for d; do
+                o=own${d##*/}
+                (cd -P "$d" && [ -O . ] || exit
+                if [ -O "$o" ]; then chmod -R u+rwx .; rm -rf new aside "$o"; fi
+                case $d in /tmp/*p) rm -f parcel list;; esac)
+                rmdir "$d"
+            done' sh {} + 2>/dev/null
         mkdir -m 700 "$n" || { [ ! -w . ] || exit 6; exit 5; }
         step "$n" && [ -O . ] || exit 5
         mkdir new aside "own$n" && mkdir -m 700 "/tmp/${n}p" && exit $i
@@ -130,9 +138,10 @@ s=$?; rm -f $p/parcel; exit $s)";
 constexpr std::string_view fetchScript =
     R"(cd "/tmp/${1##*/}p" && [ -e list ] || exit 0; mv list parcel; exit 3)";
 constexpr std::string_view endScript = R"(
-rm -rf "/tmp/${1##*/}p" "$1" 2>/dev/null && exit
-()" ZAR_ENTER R"(chmod -R u+rwx .)
-rm -rf "$1")";
+()" ZAR_ENTER R"(rm -rf new aside 2>/dev/null || { chmod -R u+rwx .; rm -rf new aside; }
+rmdir "own$n")
+rm -f "/tmp/${1##*/}p/parcel" "/tmp/${1##*/}p/list"
+rmdir "/tmp/${1##*/}p" "$1")";
 #undef ZAR_PUT
 #undef ZAR_ENTER
 #undef ZAR_STEP
