@@ -113,6 +113,8 @@ Rc SnapshotQuery::look(const std::u16string& directory) {
     std::vector<std::u16string> directories;
     DirEntry entry;
     while (rc.ok() && (rc = fioScanDirEntry(*scan, entry)).ok()) {
+        // A disk that was there at another time. With one of its own away a version can't be read at all.
+        if (entry.state == DirEntry::State::notMounted) continue;
         if (entry.state != DirEntry::State::good) {
             ++unreadable_;
             continue;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <iterator>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <system_error>
 
@@ -775,6 +776,23 @@ struct OfOperand {
     std::u16string path;
 };
 
+// A version is of a whole folder. A pattern wants that only for files in it: folders that fit are named as
+// well.
+std::optional<Rc> withoutVersion(const baSpec& request) {
+    const auto* const own = request.extras.find<SnapshotRequest>();
+    const auto* const named = request.extras.find<OfOperand>();
+    if (!own || own->destination != BackupDest::local || !named) return std::nullopt;
+    const std::u16string& path = named->path;
+    const std::size_t last = path.rfind(u'\\');
+    if (isAllOfFolder(path) || last == path.npos || path.find_first_of(u"*?", last) == path.npos)
+        return std::nullopt;
+    std::vector<FoundEntry> files;
+    (void)psFileEnumEntries(files, path.substr(0, last), path.substr(last + 1), Subdirectories::no,
+                            EntryKinds::files);
+    if (!files.empty()) return std::nullopt;
+    return fitsAnything(path, Subdirectories::no) ? Rc() : rc::nothingMatches;
+}
+
 // Hears which operands are stored whole, whatever becomes of the others.
 class SavedOperands final : public RequestStep {
 public:
@@ -905,6 +923,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         request.noDirs = line.options.kinds() == ObjType::file;
         if (!followed.paths.empty()) request.extras.get<FollowedLinks>() = followed;
         if (command.choose) command.choose(request);
+        if (const std::optional<Rc> rc = withoutVersion(request)) return *rc;
         if (request.noBaseDir) {  // behind a link: what changes there is told of another folder
             request.journaled = false;
             if (request.opType == RequestType::snapDiff) request.opType = RequestType::incremental;
