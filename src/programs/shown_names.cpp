@@ -147,8 +147,9 @@ static std::string namedOptionsFile(const std::vector<std::string>& arguments) {
 static std::string exposedOptionsText(const std::string& folder) {
     const std::string exposed = exposedPlaceText(folder);
     if (exposed.empty()) return {};
-    return "Somebody could exchange root's options in " + folder + ", and have zarc run commands by them: " +
-           exposed + ". Give that folder to root alone, or name another one.";
+    return "Somebody could exchange root's options in " + folder +
+           ", and have zarc run commands by them: " + exposed +
+           ". Give that folder to root alone, or name another one.";
 }
 
 std::string strangersHomeText(const std::string& home, const std::vector<std::string>& arguments) {

@@ -136,7 +136,8 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     const bool isPart = isWhole && lacksAccounts(restObj, spec);
     if (isPart) spec.fileRun->source.depth = SIZE_MAX;
     const Replace mode = restObj.shared.globalData->replaceMode;
-    if (bringsMachine(spec) && !isPart) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
+    if (bringsMachine(spec) && !isPart)
+        spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;
 }
 

@@ -46,8 +46,8 @@ public:
                                              std::u16string_view folder) const;
 
 private:
-    // When the last backup of all of it had ended by then that began after this one: what that found is there,
-    // also while this one goes on, or was cut off. Zero: there is none.
+    // When the last backup of all of it had ended by then that began after this one: what that found is
+    // there, also while this one goes on, or was cut off. Zero: there is none.
     dsDate wholeSince(const NotedRun& run, std::string_view name, const dsDate& then) const;
 
     std::vector<NotedRun> runs_;

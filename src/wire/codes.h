@@ -167,8 +167,8 @@ namespace restorePhase {
 inline constexpr std::uint8_t begins = 0, goesOn = 1, ended = 2;
 }
 // Which changes since an image a client asks for; or for the number that the next version gets, which comes
-// as the only object's; or for the runs by which a day is understood; or for names that were deleted and could
-// be patterns. Servers that know dates alone find none.
+// as the only object's; or for the runs by which a day is understood; or for names that were deleted and
+// could be patterns. Servers that know dates alone find none.
 namespace reconcileAction {
 inline constexpr std::uint8_t remove = 1, restore = 2, number = 3, runs = 4, deletedNames = 5;
 }

@@ -83,8 +83,8 @@ Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, b
         uc_OpenObject(held, FILE_READ_DATA, error, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE));
     // What a program writes to a file without a name is lost, and nobody tells it.
     if (isOpenElsewhere(open.get())) return rc::fileInUse;
-    // Nor does anybody come to it by its name, or put another one there, between the last look and its end. On
-    // a full disk there may be no room for a second name.
+    // Nor does anybody come to it by its name, or put another one there, between the last look and its end.
+    // On a full disk there may be no room for a second name.
     std::u16string last = folder->nameOf(u".archived-" + toUtf16(std::to_string(entry.fileIndex)));
     if (!uc_MoveFileEx(held, last, 0, error)) {
         last = held;

@@ -1,5 +1,5 @@
-// Files that the server has by a name which they got while the request was carried out. One that is back at an
-// old place since does not keep that name as well.
+// Files that the server has by a name which they got while the request was carried out. One that is back at
+// an old place since does not keep that name as well.
 #pragma once
 
 #include <cstdint>

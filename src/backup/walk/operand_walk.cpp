@@ -634,8 +634,7 @@ Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib, bool is
     if (attrib.client == 1 && !(attrib.flags & inexact))  // else the record would not go back as it came
         last.flags2 |= place == PlaceNow::itself ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
     // What can't stand beside its successor goes with it.
-    if (place == PlaceNow::another)
-        return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
+    if (place == PlaceNow::another) return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
     ctx_.list.tlGiveUp(last, object, isElsewhere ? PlaceNow::itself : place);
     return {};
 }

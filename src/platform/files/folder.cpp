@@ -117,8 +117,8 @@ FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
     return error ? nullptr : folder;
 }
 
-// In a snapshot all is found by its path: nothing moves there, and some lies elsewhere. Of what is read live that
-// is so of copies alone.
+// In a snapshot all is found by its path: nothing moves there, and some lies elsewhere. Of what is read live
+// that is so of copies alone.
 static bool goesByPath(const Folder& in, const std::string& name) {
     const SnapshotView* const view = in.volume() ? in.volume()->view.get() : nullptr;
     if (!view || !view->isReadLive(in.inVolume())) return view;

@@ -104,7 +104,8 @@ int copyOpened(const Descriptor& source, const char* to, bool replace, bool all,
     if (!target.open()) return errno;
     flock(target.number(), LOCK_EX | LOCK_NB);  // see holdUnfinishedFile()
     const ObjectRef old(source.number(), false), copy(target.number(), false);
-    int failed = copyData(source.number(), target.number(), static_cast<std::uint64_t>(facts.st_size), copied);
+    int failed =
+        copyData(source.number(), target.number(), static_cast<std::uint64_t>(facts.st_size), copied);
     if (!failed && all && copy.setOwner(facts.st_uid, facts.st_gid) != 0 && errno != EPERM) failed = errno;
     if (!failed) failed = copyAttributes(old, copy, all);
     const mode_t counts = givesRights(old) ? 07777 : 01777;

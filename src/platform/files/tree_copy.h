@@ -1,6 +1,6 @@
-// Copies of folders with all that is in them, as it is: owners, rights, attributes, dates, and what has several
-// names. Whoever exchanges names meanwhile gets nothing by that: each object is read by the descriptor that
-// tells whose it is, found in the open folder above it, and no link is followed.
+// Copies of folders with all that is in them, as it is: owners, rights, attributes, dates, and what has
+// several names. Whoever exchanges names meanwhile gets nothing by that: each object is read by the
+// descriptor that tells whose it is, found in the open folder above it, and no link is followed.
 #pragma once
 
 #include <sys/stat.h>
@@ -24,12 +24,13 @@ public:
     TreeCopy(const Descriptor& to, Mounts mounts, std::function<bool()> goesOn = {})
         : to_(to), mounts_(mounts), goesOn_(std::move(goesOn)) {}
 
-    // What is opened, by O_PATH, gets this name; in a folder one thing may stay out. What vanishes meanwhile is
-    // no failure. Answers 0 or an errno.
+    // What is opened, by O_PATH, gets this name; in a folder one thing may stay out. What vanishes meanwhile
+    // is no failure. Answers 0 or an errno.
     int add(const Descriptor& object, const std::string& name, std::string_view without = {});
 
 private:
-    int copy(const Descriptor& object, const Descriptor& in, const std::string& path, std::string_view without);
+    int copy(const Descriptor& object, const Descriptor& in, const std::string& path,
+             std::string_view without);
     int copyFolder(const Descriptor& object, const Descriptor& in, const std::string& path,
                    std::string_view without);
     int copyFile(const Descriptor& object, const Descriptor& in, const std::string& path);

@@ -243,7 +243,8 @@ public:
     }
     // It was another one's: somebody who may exchange names there can have put it into the way.
     bool wasOthers(bool isFolder) const {
-        struct stat before {}, now {};
+        struct stat before {
+        }, now{};
         std::error_code error;
         const bool areKnown = lstat(aside().c_str(), &before) == 0 &&
                               (isFolder ? stat(what_.c_str(), &now) : lstat(what_.c_str(), &now)) == 0;
@@ -608,8 +609,9 @@ DWORD RestoreRecord::removeAside(Others others) {
         if (phase == Phase::complete && held.wasOthers(place.isFolder)) {
             std::string kept;
             if (const DWORD failed = held.keepAside(place.isFolder, kept)) return failed;
-            noticeOnce(place.path + " belonged to somebody else before it was restored. What was there is now " +
-                       kept + ": delete it once you know that nobody misses it.");
+            noticeOnce(place.path +
+                       " belonged to somebody else before it was restored. What was there is now " + kept +
+                       ": delete it once you know that nobody misses it.");
             continue;
         }
         if (place.isFolder && phase == Phase::complete && others == Others::stay)

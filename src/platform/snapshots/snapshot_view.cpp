@@ -42,8 +42,7 @@ void SnapshotView::addPart(std::string_view folder, bool isReadLive) {
 bool SnapshotView::isReadLive(std::string_view path) const {
     if (std::ranges::any_of(copies_, [&](const std::string& copy) { return isBelow(path, copy); }))
         return false;
-    const auto part =
-        std::ranges::find_if(parts_, [&](const auto& one) { return isBelow(path, one.first); });
+    const auto part = std::ranges::find_if(parts_, [&](const auto& one) { return isBelow(path, one.first); });
     return part != parts_.end() && part->second;
 }
 

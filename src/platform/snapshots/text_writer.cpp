@@ -192,8 +192,8 @@ std::vector<std::string> namedBy(const std::string& line) {
     return found;
 }
 
-// Where a link leads to what a writer names. Of somebody else's only the link itself is meant: what he can't read
-// would come back as his.
+// Where a link leads to what a writer names. Of somebody else's only the link itself is meant: what he can't
+// read would come back as his.
 std::string behindLink(const std::string& path) {
     std::error_code error;
     if (!std::filesystem::is_symlink(path, error)) return path;
@@ -487,8 +487,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     const bool isOwn = held && user.empty();
     struct stat facts;
     if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
-        (!isOwn && facts.st_uid != geteuid() &&
-         fchown(folder.number(), facts.st_uid, facts.st_gid) != 0))
+        (!isOwn && facts.st_uid != geteuid() && fchown(folder.number(), facts.st_uid, facts.st_gid) != 0))
         return errorFromErrno(errno);
     const auto left =
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
@@ -499,17 +498,16 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         isDump ? longestDump : std::max(left, 1s) + std::chrono::seconds(size);
     std::string output;
     const DWORD error =
-        isOwn
-            ? copyPlainly(component.files, folder, std::chrono::steady_clock::now() + longest, stop)
-            : run("copy", component.text.get("component"),
-                  {.line = line,
-                   .variables = std::move(variables),
-                   .user = user,
-                   .directory = where,
-                   .longest = longest,
-                   .container = inside,
-                   .endsWithUs = true},
-                  output, stop);
+        isOwn ? copyPlainly(component.files, folder, std::chrono::steady_clock::now() + longest, stop)
+              : run("copy", component.text.get("component"),
+                    {.line = line,
+                     .variables = std::move(variables),
+                     .user = user,
+                     .directory = where,
+                     .longest = longest,
+                     .container = inside,
+                     .endsWithUs = true},
+                    output, stop);
     if (error) return inside.empty() ? error : ERROR_NOT_SUPPORTED;
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     // Nobody puts anything else there any more, but what is in a copy may still change.

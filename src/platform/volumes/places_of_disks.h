@@ -26,8 +26,8 @@ std::string placeWithoutDisk(const std::string& path);
 // give no rights (nosuid), and /etc/fstab does not name it, or lets everybody mount there.
 bool isOnPassingDisk(const Descriptor& folder);
 
-// On such a disk anything may be root's. So programs there have no rights of their own, and links of root's are
-// nobody's, also in a backup, which may come back elsewhere. Of a snapshot the live disk decides.
+// On such a disk anything may be root's. So programs there have no rights of their own, and links of root's
+// are nobody's, also in a backup, which may come back elsewhere. Of a snapshot the live disk decides.
 void countAsOthers(struct statx& facts, const ObjectRef& object);
 bool givesRights(const ObjectRef& object);
 

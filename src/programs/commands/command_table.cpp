@@ -352,8 +352,7 @@ constexpr Command table[] = {
      "FOLDER: only those that have something of it.\n"
      "  -pitdate=DATE          only those that were there on that day\n",
      queryLocal},
-    {"query restore", "", in::others,
-     "Lists interrupted restores that can go on.\n", queryRestores, true},
+    {"query restore", "", in::others, "Lists interrupted restores that can go on.\n", queryRestores, true},
     {"query access", "", in::others,
      "Lists which other machines may read what, with the numbers for revoke.\n", queryAccess, true},
     {"query vm", "[MACHINE...]", in::queryVm,

@@ -104,8 +104,9 @@ std::vector<std::u16string> placesOfBegunRestores() {
 
 static void tellNotComplete(Console& console, const std::string& text) {
     if (text.empty()) return console.say(damagedNoteText);
-    console.say("The restore of " + placesOf(text) +
-                " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.");
+    console.say(
+        "The restore of " + placesOf(text) +
+        " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.");
 }
 
 void tellOfHalfRestores(Console& console) {

@@ -21,7 +21,8 @@ namespace zar {
 // DOMAIN.VMFILE.
 std::u16string machinesNamedIn(const CommandLine& line);
 
-// Patterns don't mind capitals, as when machines are chosen for a backup; a plain name is that machine's alone.
+// Patterns don't mind capitals, as when machines are chosen for a backup; a plain name is that machine's
+// alone.
 bool isMachineOf(const std::string& typed, const std::u16string& machine);
 // Whether a machine is among them; without words all are.
 bool isNamedIn(const CommandLine& line, const std::u16string& machine);

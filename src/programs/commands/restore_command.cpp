@@ -147,7 +147,8 @@ public:
         if (takesEverything_ && command_.bringsObjects && destination_.empty())
             if (const Rc rc = refuseOldPlacesOfOthers(
                     console_, command_.set ? typedPathOf(command_.set->name) : std::string());
-                rc.failed()) return rc;
+                rc.failed())
+                return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
         FirstFailure failure;
         if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
@@ -524,9 +525,9 @@ private:
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
         std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();
         if (!begun && command_.bringsObjects && command_.func != RestoreFunc::image)
-            begun = std::make_shared<BegunRestore>(
-                toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
-                       destination_.empty() ? "" : typedPathOf(destination_)));
+            begun =
+                std::make_shared<BegunRestore>(toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
+                                                      destination_.empty() ? "" : typedPathOf(destination_)));
         if (begun && !begun->begin())
             console_.warn(
                 "This restore can't be noted in " + homeDirectory() +

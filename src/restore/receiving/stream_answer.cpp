@@ -277,8 +277,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
 // What stays as it is may be another folder, which somebody has made while the name was free. Nothing comes
 // into it that was closed to him.
 bool StreamAnswer::asksForRights(Object& folder) {
-    if (!choice_.isHere(folder.place) || !choice_.hasOtherRights(folder.stored))
-        return false;
+    if (!choice_.isHere(folder.place) || !choice_.hasOtherRights(folder.stored)) return false;
     staying_ = fmGetFullName(getDestFileSpec(folder));
     if (!rights_)
         rights_.emplace(*restObj_.sessP, spec_.srcFileSpec, [this](const restListEntry&) {

@@ -1,6 +1,6 @@
 // Restores that have begun and not come to their end: some files are as they were then, and others as before,
-// or missing. Each is written down by what it takes to go on with it, on this computer alone. A server may know
-// how far it had come, which only makes it faster.
+// or missing. Each is written down by what it takes to go on with it, on this computer alone. A server may
+// know how far it had come, which only makes it faster.
 //
 //     auto begun = std::make_shared<BegunRestore>(text);
 //     begun->begin();
@@ -40,7 +40,8 @@ public:
     bool takeOver();  // false: somebody else goes on with it, or it is over
 
     bool begin();  // before the first file changes; false: it can't be noted
-    // On the files that come. rc::onOtherDisk when an earlier run has begun on a disk that is not mounted now.
+    // On the files that come. rc::onOtherDisk when an earlier run has begun on a disk that is not mounted
+    // now.
     Rc giveNotes(restoreSpec& request);
     // A server could name others later than were begun here. So the options of the request are noted before.
     void asksServer(ByteView options);

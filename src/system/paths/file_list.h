@@ -1,7 +1,7 @@
 // Files that people hand to a command as a list, one a line: absolute names, or names from the
 // current directory. QUOTESARELITERAL says what lists mean by quotes; WILDCARDSARELITERAL takes each line as
-// it is, with blanks at its ends, as other programs write them. So is each name of a list in which they end with
-// zeros, as `find -print0` has it.
+// it is, with blanks at its ends, as other programs write them. So is each name of a list in which they end
+// with zeros, as `find -print0` has it.
 //
 //     FileList list(enginePath);
 //     if (Rc rc = list.open(u"C:\\files.txt"); rc.failed()) return rc;

@@ -29,9 +29,9 @@ constexpr std::int64_t parcelSize = 8 << 20;
 #define ZAR_ENTER "n=${1##*/} p=/tmp/${1##*/}p; cd \"$1\" && [ -O . ] && [ -O \"own$n\" ] || exit 5\n"
 
 // The exit status says which folder, and whether the machine's tar knows more than names and contents. What a
-// killed copy has left there days ago goes: it is emptied from inside, for somebody may have given its name to
-// another folder. Links lead there when root or this login has made them, in a
-// folder of theirs; a system may belong to another number.
+// killed copy has left there days ago goes: it is emptied from inside, for somebody may have given its name
+// to another folder. Links lead there when root or this login has made them, in a folder of theirs; a system
+// may belong to another number.
 constexpr int firstFolder = 20, mayNotWrite = 5, hasNoRoom = 6;
 constexpr std::string_view beginScript = ZAR_STEP R"(
 reach() {
