@@ -21,6 +21,7 @@
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -173,8 +174,10 @@ DWORD LentSnapshot::Contents::build(const std::string& spot) const {
                 return ERROR_INVALID_PARAMETER;
         }
     }
-    for (const SnapshotPiece& piece : pieces)
+    for (const SnapshotPiece& piece : pieces) {
         if (const DWORD error = makerOf(makers, piece)->place(piece, spot + piece.at)) return error;
+        showsLive(spot + piece.at, piece.at);
+    }
     return 0;
 }
 

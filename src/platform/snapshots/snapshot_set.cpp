@@ -28,6 +28,7 @@
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -85,6 +86,7 @@ DWORD placePieces(const SnapshotMakers& makers, const VolumeRecord& volume, cons
         }
         // A directory without its file system would look empty, as if all in it were deleted.
         if (code && access(piece.at.c_str(), F_OK) == 0) return code;
+        if (!code) showsLive(at, piece.at);
     }
     return 0;
 }

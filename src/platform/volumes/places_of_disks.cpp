@@ -7,10 +7,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <iterator>
+#include <map>
+#include <mutex>
 #include <sstream>
 #include <string_view>
+#include <vector>
 
 #include "platform/machine.h"
 #include "platform/volumes/mount_table.h"
@@ -62,17 +66,32 @@ std::string wholePathOf(const ObjectRef& object) {
     return (folder == "/" ? "" : folder) + path.substr(end);
 }
 
+std::uint64_t diskOf(const struct statx& facts) {
+    return makedev(facts.stx_dev_major, facts.stx_dev_minor);
+}
+
+// What snapshots show, by device numbers.
+struct ShownDisks {
+    std::mutex mutex;
+    std::map<std::uint64_t, bool> arePassing;
+    std::atomic<unsigned> changes{0};
+};
+ShownDisks shownDisks;
+
 bool isOnPassingDisk(const std::string& path) {
-    const MountedFileSystem holder = mountHolding(path);
+    // Who puts a snapshot together has mounts of his own, with numbers of their own.
+    const std::vector<MountedFileSystem> mounts = mountsOfProcess("self");
+    const MountedFileSystem* const holder = holderOf(path, mounts);
     struct statvfs facts {};
-    if (statvfs((holder.directory + '/').c_str(), &facts) != 0 || !(facts.f_flag & ST_NOSUID)) return false;
+    if (!holder || statvfs((holder->directory + '/').c_str(), &facts) != 0 || !(facts.f_flag & ST_NOSUID))
+        return false;
     // These a machine may find without that table.
     constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
-    if (!holder.source.starts_with("/dev/") || std::ranges::find(own, holder.directory) != std::end(own))
+    if (!holder->source.starts_with("/dev/") || std::ranges::find(own, holder->directory) != std::end(own))
         return false;
     const auto& [place, options] = placeInTable(path);
     const bool isForAll = options.find(",user,") != options.npos || options.find(",users,") != options.npos;
-    return place != holder.directory || isForAll;
+    return place != holder->directory || isForAll;
 }
 
 }  // namespace
@@ -104,16 +123,35 @@ bool isOnPassingDisk(const Descriptor& folder) {
     return isOnPassingDisk(std::filesystem::read_symlink(folder.path(), failed).native());
 }
 
+void showsLive(const std::string& part, const std::string& live) {
+    struct statx facts;
+    if (ObjectRef(part.c_str()).status(facts) != 0) return;
+    const bool isPassing = isOnPassingDisk(live);
+    const std::lock_guard lock(shownDisks.mutex);
+    shownDisks.arePassing[diskOf(facts)] = isPassing;
+    ++shownDisks.changes;
+}
+
 // Threads ask this for many neighbours.
 bool givesRights(const ObjectRef& object) {
     thread_local std::uint64_t lastDisk = 0;
+    thread_local unsigned lastChange = 0;
     thread_local bool givesSome = true;
     struct statx facts;
     if (object.status(facts) != 0) return false;
-    const std::uint64_t disk = makedev(facts.stx_dev_major, facts.stx_dev_minor);
-    if (disk == lastDisk) return givesSome;
+    const std::uint64_t disk = diskOf(facts);
+    if (disk == lastDisk && lastChange == shownDisks.changes) return givesSome;
     lastDisk = disk;
-    return givesSome = !isOnPassingDisk(wholePathOf(object));
+    const std::string path = wholePathOf(object);
+    struct statx live;
+    const bool isLive =
+        ObjectRef(path.c_str()).status(live) == 0 && diskOf(live) == disk && live.stx_ino == facts.stx_ino;
+    const std::lock_guard lock(shownDisks.mutex);
+    lastChange = shownDisks.changes;
+    const auto shown = shownDisks.arePassing.find(disk);
+    const bool isPassing =
+        isLive || shown == shownDisks.arePassing.end() ? isOnPassingDisk(path) : shown->second;
+    return givesSome = !isPassing;
 }
 
 void countAsOthers(struct statx& facts, const ObjectRef& object) {

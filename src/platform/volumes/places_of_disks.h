@@ -30,5 +30,7 @@ bool isOnPassingDisk(const Descriptor& folder);
 // are nobody's, also in a backup, which may come back elsewhere. Of a snapshot the live disk decides.
 void countAsOthers(struct statx& facts, const ObjectRef& object);
 bool givesRights(const ObjectRef& object);
+// Told of each part of a snapshot before somebody reads it: no path leads from there to the live folder.
+void showsLive(const std::string& part, const std::string& live);
 
 }  // namespace zar
