@@ -5,13 +5,16 @@
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "options/codes.h"
+#include "platform/files/files.h"
 #include "platform/files/restore_notes.h"
 #include "restore/choosing/destination_names.h"
 #include "restore/choosing/selection.h"
@@ -274,10 +277,31 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     return answer.ok();
 }
 
+// A folder that stays, since it has the rights of the stored one: what belongs into it comes into this very
+// one, whatever gets its name meanwhile.
+static bool holdAsStored(RestoreRun& run, fileSpec_t folder, const attrib_t& stored) {
+    const std::u16string name = fmGetFullName(folder);
+    DWORD error = 0;
+    folder.folder = Folder::open(w32AddLongPathPrefix(name), Folder::Links::trusted, error);
+    attrib_t now;
+    if (!folder.folder || fioGetAttrib(folder, now).failed() ||
+        now.dep.dwSecDescSize != stored.dep.dwSecDescSize || now.dep.securityCRC != stored.dep.securityCRC)
+        return false;
+    const FileHandle held(uc_CreateFile(folder.folder->nameOf(), READ_CONTROL,
+                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
+                                        FILE_FLAG_BACKUP_SEMANTICS, error));
+    run.folders.know(name, held.get());
+    return true;
+}
+
 // What stays as it is may be another folder, which somebody has made while the name was free. Nothing comes
 // into it that was closed to him.
 bool StreamAnswer::asksForRights(Object& folder) {
-    if (!choice_.isHere(folder.place) || !choice_.hasOtherRights(folder.stored)) return false;
+    if (!choice_.isHere(folder.place)) return false;
+    if (!choice_.hasOtherRights(folder.stored) &&
+        (folder.stored.attrib.dep.dwSecDescSize == 0 ||
+         holdAsStored(*spec_.fileRun, getDestFileSpec(folder), folder.stored.attrib)))
+        return false;
     staying_ = fmGetFullName(getDestFileSpec(folder));
     if (!rights_)
         rights_.emplace(*restObj_.sessP, spec_.srcFileSpec, [this](const restListEntry&) {
@@ -302,7 +326,9 @@ bool StreamAnswer::isWantedFolder(Object& object, Rc& told) {
         if (found == RestoreNotes::Folder::onOtherDisk) told = rc::onOtherDisk;
         if (found != RestoreNotes::Folder::same) return false;
     }
-    if (choice_.isFolderItself(object.stored) && choice_.stays(object.stored)) {
+    if (choice_.isFolderItself(object.stored) && choice_.stays(object.stored) &&
+        (object.stored.attrib.dep.dwSecDescSize == 0 ||
+         holdAsStored(*spec_.fileRun, folder, object.stored.attrib))) {
         if (object.hasDestination) run_.directories.add(object);  // a copy has its date again
         return false;
     }
