@@ -181,6 +181,7 @@ private:
     FolderPtr openAgain(const std::u16string& path);
     FolderPtr openFolder(const std::u16string& path) const;
     Rc readAgain(const std::u16string& path);
+    bool wasSeenBefore(const fileSpec_t& file) const;
     void noteNumber(std::u16string_view path, std::u16string_view name, std::uint64_t number);
     Rc giveUpOldNames();
     Rc giveUpMovedFolders();
@@ -453,6 +454,12 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
     return {};
 }
 
+// Later looks are for new names alone, and for folders that none has seen: else a file that always changes
+// would get a version by each.
+bool IncrementalWalk::wasSeenBefore(const fileSpec_t& file) const {
+    return looks_ > 1 && read_.has(file.hl);
+}
+
 void IncrementalWalk::noteNumber(std::u16string_view path, std::u16string_view name, std::uint64_t number) {
     constexpr std::size_t most = 1 << 16;  // beyond that some come back twice until the next night
     if (number != 0 && numbers_.size() < most)
@@ -658,7 +665,7 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     if (rc.ok() && version.found())
         known = {entry.name, &version.attrib, version.record.insDate, version.record.objId};
     // What has a version is not always sent now, see CompareIncr.
-    if (mayLookAgain() && !entry.isDirectory() && (looks_ < 2 || !known.attrib)) {
+    if (mayLookAgain() && !entry.isDirectory() && (!known.attrib || !wasSeenBefore(object))) {
         DirectoryEntry now;
         const bool isThere = fioReadEntry(object, now) == 0;
         const std::uint64_t number = isThere ? MovedFiles::numberOf(now.volume, now.fileIndex) : 0;
@@ -684,8 +691,7 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     if (migrated_.leavesOut(object, entry.attrib)) return {};
     if (looks_ > 0 && server.attrib) {
         ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
-        // Later looks are for new names alone: else a file that always changes would get a version by each.
-        if (looks_ > 1 && !entry.isDirectory()) return {};
+        if (!entry.isDirectory() && wasSeenBefore(object)) return {};
     }
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     if (isWithoutDisk(object, entry)) return {};
