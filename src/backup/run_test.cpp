@@ -252,21 +252,21 @@ TEST_F(BackupRun, keepsToTheServersGroupMaximum) {
 }
 
 TEST_F(BackupRun, makesAGroupOfEachTransactionWhereThatIsAskedFor) {
-    std::vector<std::string> said;
-    server.peer.on<verb::GroupHandler>([&](TestPeer::Client&, const ReceivedVerb& received) {
+    std::map<const TestPeer::Client*, std::vector<std::string>> said;  // two sessions may have one each
+    server.peer.on<verb::GroupHandler>([&](TestPeer::Client& client, const ReceivedVerb& received) {
         verb::GroupHandler group;
         if (Rc rc = received.read(group); rc.failed()) return rc;
         const std::lock_guard lock(server.mutex);
-        said.emplace_back(group.action == GroupAction::open    ? "open"
-                          : group.action == GroupAction::close ? "close"
-                                                               : "other");
+        said[&client].emplace_back(group.action == GroupAction::open    ? "open"
+                                   : group.action == GroupAction::close ? "close"
+                                                                        : "other");
         return Rc();
     });
     server.peer.on<verb::BackInsNormEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& received) {
         verb::BackInsNormEnhanced leader;
         if (Rc rc = received.read(leader); rc.failed()) return rc;
         const std::lock_guard lock(server.mutex);
-        said.push_back(toUtf8(leader.ll.text(client.connection.textRules())));
+        said[&client].push_back(toUtf8(leader.ll.text(client.connection.textRules())));
         return Rc();
     });
     choose = [](baSpec& spec) {
@@ -280,7 +280,9 @@ TEST_F(BackupRun, makesAGroupOfEachTransactionWhereThatIsAskedFor) {
     const std::vector<std::string> group{"open", "close", "tonight"};
     std::vector<std::string> both = group;
     both.insert(both.end(), group.begin(), group.end());
-    EXPECT_EQ(said, both);
+    std::vector<std::string> all;
+    for (const auto& [client, its] : said) all.insert(all.end(), its.begin(), its.end());
+    EXPECT_EQ(all, both);
 
     // Where the server lacks room, none of them comes alone, as a group of its own.
     server.transactions.clear();
