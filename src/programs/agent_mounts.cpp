@@ -174,8 +174,7 @@ Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup, bo
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
     std::vector<vmQueryEntry> machines, backups;
-    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
-    Rc rc = api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, machines);
+    Rc rc = vmVddkQueryMachines(*api, machines);
     std::optional<dsDate> date;
     for (std::size_t i = 0; i < machines.size() && rc.ok() && !date; ++i) {
         const std::u16string name = vmNameOf(machines[i].hl);

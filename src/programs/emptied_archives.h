@@ -13,13 +13,18 @@ namespace zar {
 
 class SessionObject;
 
-struct EmptiedArchives {
-    fileSpec_t fileSpace;  // any name in it
-    std::set<std::u16string>
-        folders;  // above what went, each with all above it: "\\home", and "" for the root
-    std::set<std::u16string> descriptions;
+// In one file space.
+class EmptiedArchives {
+public:
+    void noteDeleted(const fileSpec_t& what);  // as it was typed, perhaps as a pattern
+    // Of these descriptions; `gone` gets those of which nothing is left there.
+    Rc deleteAll(SessionObject& session, const std::set<std::u16string>& descriptions,
+                 std::set<std::u16string>& gone) const;
+
+private:
+    fileSpec_t fileSpace_;              // any name in it
+    std::set<std::u16string> deleted_;  // by its whole path
+    std::set<std::u16string> above_;    // each with all above it: "\\home", and "" for the root
 };
-// Leaves the descriptions of those of which nothing is left there.
-Rc deleteEmptiedArchives(SessionObject& session, EmptiedArchives& archives);
 
 }  // namespace zar

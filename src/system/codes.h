@@ -23,7 +23,6 @@ inline constexpr Rc providerMissing{665};     // of snapshots, the one that was 
 inline constexpr Rc systemTooOld{678};        // for snapshots
 inline constexpr Rc notStarted{901};          // a program
 inline constexpr Rc sizesUnreadable{919};     // a file system that is there
-inline constexpr Rc namesApartByZeros{947};   // as `find -print0` writes them
 inline constexpr Rc volumeLocked{981};
 inline constexpr Rc registryDamaged{1009};
 inline constexpr Rc pluginMissing{4004};

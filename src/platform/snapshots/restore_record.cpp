@@ -243,8 +243,8 @@ public:
     }
     // It was another one's: somebody who may exchange names there can have put it into the way.
     bool wasOthers(bool isFolder) const {
-        struct stat before {
-        }, now{};
+        struct stat before {};
+        struct stat now {};
         std::error_code error;
         const bool areKnown = lstat(aside().c_str(), &before) == 0 &&
                               (isFolder ? stat(what_.c_str(), &now) : lstat(what_.c_str(), &now)) == 0;

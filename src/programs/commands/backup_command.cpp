@@ -151,12 +151,11 @@ std::vector<baSpec> logsOf(const baSpec& database) {
 }
 
 // Whether something here fits the last name of a path.
-bool fitsAnything(const std::u16string& path, Subdirectories below) {
+bool fitsAnything(const std::u16string& path, Subdirectories below, EntryKinds kinds = EntryKinds::all) {
     const std::size_t last = path.rfind(u'\\');
     if (last == path.npos || isAllOfFolder(path) || path.find_first_of(u"*?", last) == path.npos) return true;
     std::vector<FoundEntry> found;
-    const Rc read =
-        psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), below, EntryKinds::all);
+    const Rc read = psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), below, kinds);
     return read == rc::notOpened || !found.empty();  // the walk tells which folder can't be read
 }
 
@@ -782,15 +781,8 @@ std::optional<Rc> withoutVersion(const baSpec& request) {
     const auto* const own = request.extras.find<SnapshotRequest>();
     const auto* const named = request.extras.find<OfOperand>();
     if (!own || own->destination != BackupDest::local || !named) return std::nullopt;
-    const std::u16string& path = named->path;
-    const std::size_t last = path.rfind(u'\\');
-    if (isAllOfFolder(path) || last == path.npos || path.find_first_of(u"*?", last) == path.npos)
-        return std::nullopt;
-    std::vector<FoundEntry> files;
-    (void)psFileEnumEntries(files, path.substr(0, last), path.substr(last + 1), Subdirectories::no,
-                            EntryKinds::files);
-    if (!files.empty()) return std::nullopt;
-    return fitsAnything(path, Subdirectories::no) ? Rc() : rc::nothingMatches;
+    if (fitsAnything(named->path, Subdirectories::no, EntryKinds::files)) return std::nullopt;
+    return fitsAnything(named->path, Subdirectories::no) ? Rc() : rc::nothingMatches;
 }
 
 // Hears which operands are stored whole, whatever becomes of the others.

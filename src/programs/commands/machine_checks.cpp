@@ -93,9 +93,8 @@ Rc findStoredMachines(const std::shared_ptr<SessionObject>& session, const std::
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
     std::vector<vmQueryEntry> fileSpaces;
-    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
     FirstFailure failure;
-    failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces));
+    failure.note(vmVddkQueryMachines(*api, fileSpaces));
     for (const vmQueryEntry& fileSpace : fileSpaces)
         if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && isMachineOf(typed, name))
             names.push_back(toUtf8(name));
@@ -111,9 +110,8 @@ Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
     std::vector<vmQueryEntry> fileSpaces;
-    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
     FirstFailure failure;
-    failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces));
+    failure.note(vmVddkQueryMachines(*api, fileSpaces));
     std::vector<vmQueryEntry> members;
     const VmObjectName together{std::u16string(vappMemberPrefix) + u'*', {}, {}};
     failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = together}, members));

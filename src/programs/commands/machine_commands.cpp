@@ -269,10 +269,7 @@ public:
 
     Rc show() {
         std::vector<vmQueryEntry> fileSpaces;
-        const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
-        if (const Rc rc = api_.queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces);
-            rc.failed())
-            return rc;
+        if (const Rc rc = vmVddkQueryMachines(api_, fileSpaces); rc.failed()) return rc;
         std::ranges::sort(fileSpaces, {}, &vmQueryEntry::hl);
         for (const vmQueryEntry& fileSpace : fileSpaces)
             if (const std::u16string name = vmNameOf(fileSpace.hl); !name.empty() && isNamedIn(line_, name))

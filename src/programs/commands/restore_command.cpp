@@ -690,28 +690,16 @@ private:
 
     void endDeletedArchives() {
         std::map<std::uint32_t, EmptiedArchives> all;  // by file spaces
-        std::vector<std::pair<std::uint32_t, std::u16string>> named;
         for (const std::vector<std::u16string>* const paths : {&paths_, &listed_})
             for (const std::u16string& path : *paths) {
                 fileSpec_t spec;
-                if (parseRestOperand(withoutEnd(path), *server_, spec).failed() || spec.fsID == 0) continue;
-                const Selection selection({.named = spec});
-                std::u16string folder = selection.top();
-                if (!selection.hasPatterns() && !folder.empty()) {
-                    named.emplace_back(spec.fsID, folder);
-                    folder.resize(folder.rfind(u'\\'));
-                }
-                EmptiedArchives& archives = all[spec.fsID];
-                archives.fileSpace = spec;
-                while (archives.folders.insert(folder).second && !folder.empty())
-                    folder.resize(folder.rfind(u'\\'));
+                if (parseRestOperand(withoutEnd(path), *server_, spec).ok() && spec.fsID != 0)
+                    all[spec.fsID].noteDeleted(spec);
             }
-        for (const auto& [fileSpace, path] : named) all[fileSpace].folders.erase(path);
-        for (auto& [fileSpace, archives] : all) {
-            archives.descriptions = *foundArchives_;
-            (void)deleteEmptiedArchives(*session_, archives);
-            for (const std::u16string& description : archives.descriptions)
-                endDeletedArchive(fileSpace, description);
+        for (const auto& [fileSpace, archives] : all) {
+            std::set<std::u16string> gone;
+            (void)archives.deleteAll(*session_, *foundArchives_, gone);  // some empty folders may stay
+            for (const std::u16string& description : gone) endDeletedArchive(fileSpace, description);
         }
     }
 

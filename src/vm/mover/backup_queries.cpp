@@ -72,6 +72,11 @@ Rc vmVddkQueryVM(const std::shared_ptr<SessionObject>& session, const VmBackupQu
     return {};
 }
 
+Rc vmVddkQueryMachines(vmAPISendData& api, std::vector<vmQueryEntry>& found) {
+    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
+    return api.queryAll({.type = apiQuery::fileSpaces, .name = everything}, found);
+}
+
 Rc vmVddkQueryBackups(vmAPISendData& api, const VmBackupsOf& query, std::vector<vmQueryEntry>& found) {
     const bool ofMoment = !query.dateLimit.isZero();
     const std::uint8_t asked = ofMoment || query.objState == inactive ? anyState : query.objState;

@@ -33,6 +33,8 @@ struct VmBackupsOf {
     bool skipIncr = false;
 };
 Rc vmVddkQueryBackups(vmAPISendData& api, const VmBackupsOf& query, std::vector<vmQueryEntry>& found);
+// The file spaces of all machines that have some.
+Rc vmVddkQueryMachines(vmAPISendData& api, std::vector<vmQueryEntry>& found);
 
 // A session for many questions. With `reuse` one that is there stays.
 struct VmQueryAs {
