@@ -15,6 +15,7 @@
 #include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "programs/stored_run.h"
+#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
@@ -93,7 +94,7 @@ Rc restoreFileServer(Client& client, Console& console, const CommandLine& line) 
     if (line.operands.size() == 2) place = volumeOf(toUtf16(line.operands[1]));
     const auto request = std::make_shared<restoreSpec>();
     request->initSpec(*session, volumeOf(toUtf16(line.operands[0])), place, RestoreFunc::nasImage);
-    request->pitDate = line.options.pitDate;
+    if (line.options.pitDate) request->pitDate = ServerClock(*session).toTheirs(*line.options.pitDate);
     request->extras.get<NasRequest>().monitored = true;
     RunOutput output(console, client.store(), line.operands.back());
     QzcRestoreController::Run run;
@@ -117,8 +118,11 @@ Rc queryFileServer(Client& client, Console& console, const CommandLine&) {
     std::vector<ServerOperation> operations;
     const Rc rc = queryRemoteOps(*session, operations);
     if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
+    if (operations.empty()) return {};
+    const ServerClock clock(*session);
     for (const ServerOperation& one : operations)
-        console.say(formatNarrow("Runs now: %s, since %s", one.source.fsName, dateToString(one.startTime)));
+        console.say(formatNarrow("Runs now: %s, since %s", one.source.fsName,
+                                 dateToString(clock.toOurs(one.startTime))));
     return {};
 }
 
