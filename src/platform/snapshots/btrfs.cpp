@@ -189,11 +189,8 @@ DWORD BtrfsMaker::begin(const SetRecord& record) {
         const Descriptor top = openNewMount(topOf(device, false));
         if (!top.open()) return errorFromErrno(errno);
         RecordStore store = storeOf(top);
-        store.sweep([&](const SetRecord& left) {
-            if (left.keep) return false;
-            const Descriptor folder(
-                ::open(store.folder(left.id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-            return std::ranges::all_of(snapshotsIn(store.folder(left.id)), [&](const std::string& one) {
+        store.sweep([](const SetRecord& left, const Descriptor& folder) {
+            return !left.keep && std::ranges::all_of(snapshotsIn(folder.path()), [&](const std::string& one) {
                 return removeSubvolume(folder, one) == 0;
             });
         });
@@ -257,7 +254,14 @@ std::vector<SetRecord> BtrfsMaker::storedOn(const MountedFileSystem& mount) {
     if (mount.type != "btrfs") return {};
     const Descriptor top = openNewMount(topOf(mount.source, true));
     std::vector<SetRecord> found = top.open() ? storeOf(top).all() : std::vector<SetRecord>();
-    std::erase_if(found, [](const SetRecord& record) { return !record.keep; });
+    // Whoever had the disk may have written them, and could have anything removed or shown here.
+    std::erase_if(found, [&](SetRecord& record) {
+        const std::string own = store + "/" + record.id + "/";
+        forgetMachine(record);
+        return !record.keep || std::ranges::any_of(record.pieces(), [&](const SnapshotPiece& piece) {
+            return !piece.maker.empty() && (!piece.copy.starts_with(own) || !mayBeCopy(piece.copy));
+        });
+    });
     return found;
 }
 

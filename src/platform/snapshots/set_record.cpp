@@ -20,13 +20,28 @@
 namespace zar {
 namespace {
 
-constexpr char recordName[] = "/record";
+constexpr char recordName[] = "record";
+constexpr off_t largestRecord = 64 << 20;
 
 // Whoever owns the top of a disk may put there what he likes, and links that lead away.
 Descriptor openStore(const std::string& directory) {
     return directory.ends_with(snapshotStore)
                ? openOwnFolder(directory)
                : Descriptor(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+// What lies in a store may be somebody's, too: nothing there leads out of it, lasts for ever or fills the
+// memory.
+Descriptor openSet(const Descriptor& store, const std::string& id) {
+    return Descriptor(openat(store.number(), id.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+DWORD readIn(const Descriptor& set, const char* name, std::string& text) {
+    const Descriptor file(openat(set.number(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat facts {};
+    if (!file.open() || fstat(file.number(), &facts) != 0) return errorFromErrno(errno);
+    if (!S_ISREG(facts.st_mode) || facts.st_size > largestRecord) return ERROR_FILE_CORRUPT;
+    return readWholeFile(file.path(), text);
 }
 
 // Nobody adds or removes sets meanwhile.
@@ -42,7 +57,7 @@ Descriptor lockDirectory(const std::string& directory) {
     return lock;
 }
 
-constexpr std::string_view placeName = "/mounted";  // beside the record: where the disk was
+constexpr char placeName[] = "mounted";  // beside the record: where the disk was
 
 std::string storeOn(const std::string& disk) {
     return disk + std::string(snapshotStore);
@@ -55,7 +70,6 @@ bool move(SetRecord& record, const std::string& from, const std::string& to) {
     };
     for (VolumeRecord& volume : record.volumes) {
         follow(volume.directory);
-        volume.exposed.clear();  // on the other machine
         for (SnapshotPiece& piece : volume.pieces) {
             follow(piece.at);
             follow(piece.of);
@@ -171,7 +185,7 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
 DWORD RecordStore::write(const SetRecord& record) {
     const Descriptor store = openStore(directory_);
     if (!store.open()) return errorFromErrno(errno);
-    const std::string file = store.path() + '/' + record.id + recordName, text = record.text();
+    const std::string file = store.path() + '/' + record.id + '/' + recordName, text = record.text();
     if (record.mustSurvive()) return replaceFile(file, text, 0600);
     const Descriptor written(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     DWORD count = 0;
@@ -185,7 +199,7 @@ std::vector<std::string> RecordStore::ids(const std::string& held, bool* unread)
     std::vector<std::string> found = namesIn(held, error);
     if (unread && error) *unread = true;
     std::erase_if(found, [&](const std::string& id) {
-        const auto type = std::filesystem::status(held + "/" + id, error).type();
+        const auto type = std::filesystem::symlink_status(held + "/" + id, error).type();
         return type != std::filesystem::file_type::directory && type != std::filesystem::file_type::none;
     });
     return found;
@@ -201,7 +215,8 @@ std::vector<SetRecord> RecordStore::all(bool* unread) const {
     std::vector<SetRecord> found;
     for (const std::string& id : ids(held, unread)) {
         std::string text;
-        const DWORD error = readWholeFile(held + "/" + id + recordName, text);
+        const Descriptor set = openSet(store, id);
+        const DWORD error = set.open() ? readIn(set, recordName, text) : errorFromErrno(errno);
         if (error == 0) found.push_back(SetRecord::read(id, text));
         if (unread && error != 0 && error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
             *unread = true;
@@ -218,20 +233,19 @@ bool RecordStore::isOwned(std::string_view id) const {
     return owner.open() && flock(owner.number(), LOCK_SH | LOCK_NB) != 0;
 }
 
-void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {
+void RecordStore::sweep(const std::function<bool(const SetRecord&, const Descriptor& folder)>& remove) {
     const Descriptor others = lockDirectory(directory_);
     if (!others.open()) return;
     const std::string held = others.path();
     for (const std::string& id : ids(held)) {
-        const std::string folder = held + "/" + id;
-        const Descriptor owner(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        const Descriptor owner = openSet(others, id);
         if (!owner.open() || flock(owner.number(), LOCK_EX | LOCK_NB) != 0) continue;
         std::string text;
-        const DWORD unread = readWholeFile(folder + recordName, text);
+        const DWORD unread = readIn(owner, recordName, text);
         if (unread && unread != ERROR_FILE_NOT_FOUND) continue;
         const SetRecord record = SetRecord::read(id, text);
         std::error_code error;
-        if (remove(record)) std::filesystem::remove_all(folder, error);
+        if (remove(record, owner)) std::filesystem::remove_all(held + "/" + id, error);
     }
 }
 
@@ -243,7 +257,7 @@ DWORD noteOnDisk(const std::string& disk, const SetRecord& record) {
     // Others may not find their files here that were readable where they stood.
     const Descriptor folder = openOwnFolder(directory);
     if (!folder.open() || fchmod(folder.number(), 0700) != 0) return errorFromErrno(errno);
-    return replaceFile(folder.path() + '/' + record.id + std::string(placeName), disk, 0600);
+    return replaceFile(folder.path() + '/' + record.id + '/' + placeName, disk, 0600);
 }
 
 DWORD forgetOnDisk(const std::string& disk, std::string_view id) {
@@ -257,20 +271,24 @@ DWORD forgetOnDisk(const std::string& disk, std::string_view id) {
     return 0;
 }
 
+void forgetMachine(SetRecord& record) {
+    for (VolumeRecord& volume : record.volumes) {
+        std::erase_if(volume.copies,
+                      [](const Copied& one) { return !one.copy.empty() && one.copy != one.at; });
+        volume.exposed.clear();
+    }
+}
+
 std::vector<SetRecord> notedOn(const MountedFileSystem& mount, std::string_view maker) {
     if (mount.readOnly) return {};  // what is shown of a copy has the records of its time
-    const RecordStore store(storeOn(mount.directory));
-    std::vector<SetRecord> found = store.all();
+    const Descriptor held = openOwnFolder(storeOn(mount.directory));
+    std::vector<SetRecord> found = RecordStore(storeOn(mount.directory)).all();
     std::erase_if(found, [&](SetRecord& record) {
         const bool isIts = std::ranges::any_of(
             record.pieces(), [&](const SnapshotPiece& piece) { return piece.maker == maker; });
-        // Copies lie at the machine that made them: whoever has written this could name any file of ours.
-        for (VolumeRecord& volume : record.volumes)
-            std::erase_if(volume.copies,
-                          [](const Copied& one) { return !one.copy.empty() && one.copy != one.at; });
+        forgetMachine(record);
         std::string then;
-        return !record.keep || !isIts ||
-               readWholeFile(store.folder(record.id) + std::string(placeName), then) != 0 ||
+        return !record.keep || !isIts || readIn(openSet(held, record.id), placeName, then) != 0 ||
                !move(record, then, mount.directory);
     });
     return found;

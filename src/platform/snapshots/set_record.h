@@ -63,8 +63,8 @@ public:
     std::vector<SetRecord> all(bool* unread = nullptr) const;
     bool isOwned(std::string_view id) const;
 
-    // Sets that nobody owns. Who removes one answers true, and its folder goes, too.
-    void sweep(const std::function<bool(const SetRecord&)>& remove);
+    // Sets that nobody owns, with their open folders. Who removes one answers true, and its folder goes, too.
+    void sweep(const std::function<bool(const SetRecord&, const Descriptor& folder)>& remove);
 
     // Waits for its turn: until it closes, nobody else adds, sweeps or locks. A process that has it must not
     // ask for it again. Closed, with errno set, where there is no store of ours.
@@ -84,6 +84,10 @@ private:
 DWORD noteOnDisk(const std::string& disk, const SetRecord& record);
 // With the last of its copies a set's record goes, too.
 DWORD forgetOnDisk(const std::string& disk, std::string_view id);
+
+// Of a record that lies on a disk: copies and exposed folders are the machine's that has written it. Else
+// whoever had the disk could name any file and folder here.
+void forgetMachine(SetRecord& record);
 
 // The sets with copies of this maker. They were written where the disk was mounted then, and tell where it
 // is now.

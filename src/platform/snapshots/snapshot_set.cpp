@@ -697,12 +697,14 @@ DWORD SnapshotSet::remove(const SetRecord& record) {
 
 void SnapshotSet::sweep() {
     const auto all = snapshotMakers();
-    store().sweep([&](const SetRecord& record) { return !record.keep && removePieces(all, record) == 0; });
+    store().sweep([&](const SetRecord& record, const Descriptor&) {
+        return !record.keep && removePieces(all, record) == 0;
+    });
 }
 
 void SnapshotSet::keepOnly(std::string_view as, const std::vector<std::string>& ids) {
     const auto all = snapshotMakers();
-    store().sweep([&](const SetRecord& record) {
+    store().sweep([&](const SetRecord& record, const Descriptor&) {
         const bool isWanted = !record.keep || record.keptAs != as || std::ranges::count(ids, record.id) > 0;
         return !isWanted && removePieces(all, record) == 0;
     });
