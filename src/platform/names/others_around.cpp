@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "platform/names/fences.h"
+#include "platform/security/posix_dacl.h"
 #include "platform/text/digits.h"
 #include "platform/text/parts.h"
 
@@ -85,7 +86,6 @@ OthersAround othersAround(int folder) {
         const bool keepsOthers = isAbove && facts.st_mode & S_ISVTX;
         others.mayWrite |= !keepsOthers && othersMayWrite(directory, facts);
         const bool isClosed = !(facts.st_mode & S_IXOTH);
-        others.areKeptOut |= isClosed;
         if (isClosed && !othersMay(directory, facts, S_IXGRP)) others.keepers.push_back(facts.st_uid);
         if (isClosed && isTrusted(facts.st_uid)) others.mayEnter = false;
         isAbove = true;
@@ -93,6 +93,16 @@ OthersAround othersAround(int folder) {
     });
     others.mayWrite |= !isWhole;
     return others;
+}
+
+bool areSomeKeptOut(int folder) {
+    bool isOpen = true;
+    const bool isWhole = goUp(folder, [&](int directory, const struct stat& facts) {
+        PosixAcl access;
+        return isOpen = readAcl(ObjectRef(directory, true), AclUse::access, access) == 0 &&
+                        !keepsSomeOut(access, facts.st_mode);
+    });
+    return !isOpen || !isWhole;
 }
 
 bool othersMayHaveMade(int folder) {

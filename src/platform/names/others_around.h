@@ -17,14 +17,17 @@ namespace zar {
 struct OthersAround {
     std::vector<uid_t> owners;  // besides root
     bool mayWrite = false;      // who owns none of them, too, may put something there, or in a folder's place
-    bool mayEnter = true;       // nobody who is trusted keeps them out
-    bool areKeptOut = false;    // somebody does
+    bool mayEnter = true;       // nobody who is trusted keeps all of them out
     std::vector<uid_t> keepers;  // who let nobody in but themselves
 
     // Whether somebody else than these two, and who is trusted, could have put there what is there.
     bool mayExchange(uid_t owner = 0, uid_t other = 0) const;
 };
 OthersAround othersAround(int folder);
+
+// Whether somebody can't get there, for any folder above keeps out all others, a group or whom its list
+// names.
+bool areSomeKeptOut(int folder);
 
 // Whether others than a folder's owner may put something there, or exchange what is there.
 bool othersMayWrite(int folder, const struct stat& facts);

@@ -64,12 +64,21 @@ std::vector<BYTE> withOtherSids(SecurityBytes descriptor, const std::function<Si
     return makeSecurityDescriptor(parts);
 }
 
-std::uint32_t modeOfSecurity(SecurityBytes descriptor) {
+static std::vector<AccessEntry> entriesOf(SecurityBytes descriptor) {
     BOOL present = FALSE;
     SecurityBytes dacl;
-    if (!GetSecurityDescriptorDacl(descriptor, &present, &dacl) || dacl.empty()) return 0;
-    const auto list = readAccessList(dacl);
-    return list && !list->empty() ? modeOf(list->front().sid).value_or(0) : 0;
+    if (!GetSecurityDescriptorDacl(descriptor, &present, &dacl) || dacl.empty()) return {};
+    return readAccessList(dacl).value_or(std::vector<AccessEntry>());
+}
+
+std::uint32_t modeOfSecurity(SecurityBytes descriptor) {
+    const std::vector<AccessEntry> list = entriesOf(descriptor);
+    return list.empty() ? 0 : modeOf(list.front().sid).value_or(0);
+}
+
+bool keepsSomeOut(SecurityBytes descriptor) {
+    const auto meant = exactMeaning(entriesOf(descriptor), {});
+    return !meant || keepsSomeOut(meant->access, meant->facts.mode);
 }
 
 bool givesSpecialRights(SecurityBytes descriptor) {

@@ -19,6 +19,9 @@ std::vector<BYTE> withOtherSids(SecurityBytes descriptor, const std::function<Si
 // Of a Linux object; 0 for others.
 std::uint32_t modeOfSecurity(SecurityBytes descriptor);
 
+// Of a folder: see PosixAcl.
+bool keepsSomeOut(SecurityBytes descriptor);
+
 // Whether programs would run as their owner or group: setuid and setgid. The same without.
 bool givesSpecialRights(SecurityBytes descriptor);
 std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor);

@@ -136,6 +136,12 @@ void complete(PosixAcl& named, std::uint32_t mode, std::uint16_t group) {
     std::ranges::sort(named, {}, [](const auto& entry) { return std::pair(entry.kind, entry.id); });
 }
 
+bool keepsSomeOut(const PosixAcl& access, std::uint32_t mode) {
+    return std::ranges::any_of(access.empty() ? aclOfMode(mode) : access, [](const PosixAclEntry& entry) {
+        return entry.kind != PosixAclEntry::owner && !(entry.allowed & 1);
+    });
+}
+
 Sid sidOfMode(std::uint32_t mode) {
     return {linuxAuthority, {modePart, mode & 07777}};
 }

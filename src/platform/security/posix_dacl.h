@@ -51,6 +51,9 @@ std::vector<BYTE> daclOf(const Protection& protection);
 // mask, and the group has its own.
 PosixAcl aclOfMode(std::uint32_t mode);
 void complete(PosixAcl& named, std::uint32_t mode, std::uint16_t group);
+// Whether a folder keeps out everybody, or whom its group or its list tells apart from the others. `access`
+// is empty when the mode says it all.
+bool keepsSomeOut(const PosixAcl& access, std::uint32_t mode);
 
 // The mark; nothing for any other SID.
 Sid sidOfMode(std::uint32_t mode);

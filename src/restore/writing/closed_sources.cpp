@@ -41,7 +41,7 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
         if (readFormerRights(restObj, spec, path, version, rights).failed() ||
             !GetSecurityDescriptorOwner(rights, &owner))
             return false;
-        source.add(uidOf(owner).value_or(0), modeOfSecurity(rights));
+        source.add(uidOf(owner).value_or(0), keepsSomeOut(rights));
     }
     return !versions.empty();
 }
@@ -64,13 +64,12 @@ const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std:
     const FolderPtr folder = Folder::open(fmGetPathName(named) + u'\\', Folder::Links::trusted, error);
     if (folder && (path.empty() || !othersMayHaveMade(folder->number()))) {
         const OthersAround around = othersAround(folder->number());
-        source = {around.areKeptOut, {around.owners.begin(), around.owners.end()}};
+        source = {areSomeKeptOut(folder->number()), {around.owners.begin(), around.owners.end()}};
         if (lacksDisk(*folder) && !addFormer(restObj, spec, path, source)) source.isClosed = true;
         return source;
     }
     const bool isKnown = !path.empty() && addFormer(restObj, spec, path, source);
-    if (folder && !isKnown) source.add(folder->facts().stx_uid, folder->facts().stx_mode);
-    if (folder) source.isClosed |= KnownSource::closes(folder->facts().stx_mode);
+    if (folder) source.add(isKnown ? 0 : folder->facts().stx_uid, areSomeKeptOut(folder->number()));
     if (!folder && !isKnown && !mayBeFile) source.isClosed = true;
     if (!path.empty()) source.add(find(restObj, spec, folderAbove(spec, path), false));
     return source;
@@ -83,8 +82,8 @@ std::optional<std::vector<std::uint32_t>> insidersAround(std::u16string_view pla
     const FolderPtr folder = Folder::open(w32AddLongPathPrefix(place.substr(0, place.rfind(u'\\') + 1)),
                                           Folder::Links::trusted, error);
     if (!folder) return std::vector<std::uint32_t>();
+    if (!areSomeKeptOut(folder->number())) return std::nullopt;
     const OthersAround around = othersAround(folder->number());
-    if (!around.areKeptOut) return std::nullopt;
     return std::vector<std::uint32_t>(around.owners.begin(), around.owners.end());
 }
 

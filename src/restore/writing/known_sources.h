@@ -14,12 +14,8 @@ struct KnownSource {
     bool isClosed = false;              // to some
     std::vector<std::uint32_t> owners;  // of this folder and those around it
 
-    static bool closes(std::uint32_t mode) {
-        constexpr std::uint32_t allEnter = 1;
-        return (mode & allEnter) == 0;
-    }
-    void add(std::uint32_t owner, std::uint32_t mode) {
-        isClosed |= closes(mode);
+    void add(std::uint32_t owner, bool keepsSomeOut) {
+        isClosed |= keepsSomeOut;
         if (owner != 0) owners.push_back(owner);
     }
     void add(const KnownSource& around) {
