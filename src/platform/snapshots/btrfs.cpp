@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <map>
+#include <ranges>
 #include <set>
 #include <sstream>
 
@@ -182,6 +183,7 @@ std::string BtrfsMaker::diskOf(const SnapshotPiece& piece) {
 }
 
 DWORD BtrfsMaker::begin(const SetRecord& record) {
+    taken_.clear();
     std::set<std::string> devices;
     for (const SnapshotPiece& piece : record.pieces())
         if (piece.maker == name()) devices.insert(piece.device);
@@ -203,7 +205,28 @@ DWORD BtrfsMaker::begin(const SetRecord& record) {
 DWORD BtrfsMaker::take(const SnapshotPiece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
-    return snapshotSubvolume(top, piece.of, piece.copy, true);
+    const std::size_t slash = piece.of.rfind('/');
+    if (slash == piece.of.npos) {
+        taken_.push_back(piece);
+        return snapshotSubvolume(openIn(top, piece.of), top, piece.copy, true);
+    }
+    // Everybody makes subvolumes, and may exchange the folder around his for another one's, which is closed.
+    // What is taken lies in the folder that will show it.
+    const std::string_view above = std::string_view(piece.of).substr(0, slash);
+    const Descriptor live = openIn(top, above);
+    if (!live.open()) return errorFromErrno(errno);
+    for (const SnapshotPiece& outer : std::views::reverse(taken_)) {
+        if (outer.device != piece.device || !isBelow(above, outer.of)) continue;
+        const Descriptor shown = openIn(top, outer.copy + std::string(above.substr(outer.of.size())));
+        struct stat now {
+        }, then{};
+        const bool isSame = shown.open() && fstat(live.number(), &now) == 0 &&
+                            fstat(shown.number(), &then) == 0 && now.st_ino == then.st_ino;
+        if (!isSame) return ERROR_PATH_NOT_FOUND;
+        break;
+    }
+    taken_.push_back(piece);
+    return snapshotSubvolume(openIn(live, piece.of.substr(slash)), top, piece.copy, true);
 }
 
 std::string BtrfsMaker::whyNot(DWORD error) {

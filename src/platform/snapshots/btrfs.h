@@ -30,7 +30,8 @@ public:
     CopyState stateOf(const SnapshotPiece& piece) override;
 
 private:
-    std::vector<Descriptor> owners_;  // of sets, one for each file system
+    std::vector<Descriptor> owners_;    // of sets, one for each file system
+    std::vector<SnapshotPiece> taken_;  // of the set that is made now
 };
 
 // Pieces are brought back and removed by one process at a time on each disk: both work with the same names.

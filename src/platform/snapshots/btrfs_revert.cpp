@@ -158,7 +158,8 @@ public:
             const std::string place = inSpare(part.subvolume);
             if (place != spare_ && unlinkat(top_.number(), nameOf(place), AT_REMOVEDIR) != 0)
                 return ERROR_NOT_SUPPORTED;
-            if (const DWORD error = snapshotSubvolume(top_, part.snapshot, place, false)) return error;
+            if (const DWORD error = snapshotSubvolume(openIn(top_, part.snapshot), top_, place, false))
+                return error;
         }
         std::vector<Subvolume> nested;
         if (!listNested(top_, own_, nested)) return ERROR_NOT_SUPPORTED;

@@ -2,10 +2,12 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 
 #include "platform/errors.h"
+#include "platform/names/guarded_open.h"
 #include "platform/volumes/disks/btrfs_tree.h"
 
 namespace zar {
@@ -57,18 +59,20 @@ bool listSubvolumes(const Descriptor& top, std::vector<Subvolume>& found) {
     for (const auto& [id, place] : places)
         if (std::string path; findPath(top, places, id, path, 0))
             found.push_back({path, isReadOnly(top, path)});
+    std::ranges::sort(found, {}, &Subvolume::path);
     return true;
 }
 
 Descriptor openIn(const Descriptor& top, std::string_view path) {
     const std::string name = path.empty() ? "." : std::string(path.substr(path.front() == '/'));
-    return Descriptor(openat(top.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+    return openGuarded(top.number(), name, O_RDONLY | O_DIRECTORY, RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
 }
 
-DWORD snapshotSubvolume(const Descriptor& top, std::string_view from, std::string_view to, bool readOnly) {
+DWORD snapshotSubvolume(const Descriptor& source, const Descriptor& top, std::string_view to, bool readOnly) {
+    if (!source.open()) return errorFromErrno(errno);
     const std::size_t slash = to.rfind('/');
-    const Descriptor source = openIn(top, from), target = openIn(top, to.substr(0, slash));
-    if (!source.open() || !target.open()) return errorFromErrno(errno);
+    const Descriptor target = openIn(top, to.substr(0, slash));
+    if (!target.open()) return errorFromErrno(errno);
     btrfs_ioctl_vol_args_v2 wanted = {};
     wanted.fd = source.number();
     wanted.flags = readOnly ? BTRFS_SUBVOL_RDONLY : 0;

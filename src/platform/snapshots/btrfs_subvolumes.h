@@ -17,14 +17,15 @@ struct Subvolume {
     bool readOnly = false;
 };
 
-// All of them, the top first. False when the file system does not tell.
+// All of them, each behind those that hold it: the top is the first. False when the file system does not
+// tell.
 bool listSubvolumes(const Descriptor& top, std::vector<Subvolume>& found);
 
-// The directory or subvolume; not through a symbolic link.
+// The directory or subvolume; not through symbolic links.
 Descriptor openIn(const Descriptor& top, std::string_view path);
 
-// Answer 0 or a Win32 code.
-DWORD snapshotSubvolume(const Descriptor& top, std::string_view from, std::string_view to, bool readOnly);
+// Answer 0 or a Win32 code. A source that is not open fails with the errno that it left.
+DWORD snapshotSubvolume(const Descriptor& source, const Descriptor& top, std::string_view to, bool readOnly);
 DWORD removeSubvolume(const Descriptor& folder, std::string_view name);  // 0 also when it is gone
 
 }  // namespace zar
