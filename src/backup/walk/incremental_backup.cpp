@@ -269,7 +269,8 @@ void IncrementalWalk::notRead(const fileSpec_t& directory) {
 Rc IncrementalWalk::walkObjects() {
     const InstrInterval timed(InstrCategory::processDirs);
     ctx_.list.tlGetFuncSpecInfo()->looksAgain = mayLookAgain();
-    isCounted_ = together_ && mayLookAgain();
+    // Nothing moves in a snapshot, and none of its folders is the one that lies there by now.
+    isCounted_ = together_ && mayLookAgain() && !spec_.fileSpec.volAliasInUse;
     if (isCounted_) together_->begin();
     if (changes_.empty()) return OperandWalk::walkObjects();
     isAlone_ = true;
