@@ -185,8 +185,11 @@ Rc OperandWalk::walkOperand() {
     Rc rc = sendDirectoriesAbove();
     if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
     if (rc.ok()) rc = PrivIncrFileSpace(top_, true);
-    if (rc.failed() || takesAllNames() || foundMatch_ || spec_.mayBeMissing) return rc;
-    return fail(objectIn(top_, pattern_), rc::nothingMatches);
+    if (rc.failed() || takesAllNames() || spec_.mayBeMissing) return rc;
+    if (!foundMatch_) return fail(objectIn(top_, pattern_), rc::nothingMatches);
+    // Whoever asks for "*.txt" takes them for safe.
+    const bool leavesOutAll = leftOutMatch_ && !tookMatch_;
+    return leavesOutAll ? fail(objectIn(top_, pattern_), rc::excludedFromBackup) : rc;
 }
 
 // --- Objects of a list ---
@@ -388,10 +391,10 @@ Rc OperandWalk::readDirectory(DirRequest request, Listing& listing, ReadingPtr r
         request.scan.names = ScanRequest::Names::all;
         rc = fioGetDirEntries(request, &listing.directories, nullptr);
     }
-    foundMatch_ |= rc.failed() || !listing.files.entries.empty() ||
-                   std::ranges::any_of(listing.directories, [this](const std::unique_ptr<DirEntry>& entry) {
-                       return baNameMatchesOperand(entry->name);
-                   });
+    tookMatch_ |= std::ranges::any_of(listing.directories, [this](const std::unique_ptr<DirEntry>& entry) {
+        return baNameMatchesOperand(entry->name);
+    });
+    foundMatch_ |= rc.failed() || tookMatch_ || !listing.files.entries.empty();
     if (spec_.fsStats) spec_.fsStats->count(figures);
     events.replay(told, receivers);
     return rc;
@@ -437,12 +440,15 @@ Rc OperandWalk::PrivIncrFileSpace(fileSpec_t directory, bool isTop, const Folder
         object.ll = file->name();
         if (!isOfDisk) tellNoDiskFile(object, attrib);
         stop.note(inspect(object, attrib));
-        // Somebody asked for this one.
-        if (file->name() == pattern_ && isExcluded(pbDecision(attrib)))
-            stop.note(fail(object, rc::excludedFromBackup, &attrib));
+        if (isExcluded(pbDecision(attrib))) {
+            // Somebody asked for this one.
+            if (file->name() == pattern_) stop.note(fail(object, rc::excludedFromBackup, &attrib));
+            leftOutMatch_ |= file->name() != pattern_;
+        }
         return true;
     });
     if (stop.result().failed()) return stop.result();
+    tookMatch_ |= !listing.files.entries.empty();
 
     if (const Rc rc = compare(directory, listing); rc.failed()) return rc;
     listing.files = {};

@@ -156,7 +156,8 @@ private:
     fileSpec_t top_;                // the directory that the operand names
     const std::u16string pattern_;  // of the operand, empty for every name
     const NameLimits nameLimits_;
-    bool foundMatch_ = false;
+    bool foundMatch_ = false;                        // something here fits the pattern
+    bool tookMatch_ = false, leftOutMatch_ = false;  // of it: what no line excludes, and files that one does
     std::uint64_t queued_ = 0;
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
