@@ -50,23 +50,9 @@ public:
     bool isOther() const { return !user_.empty() && user_ != std::to_string(geteuid()); }
 
     // What is there may have been made to harm: it gets no rights but those, and nothing of ours.
-    Words beginningIn(const std::string& container, const std::string& directory) const {
-        return {"sh",
-                "-c",
-                "exec 9<\"$0\" && exec \"$@\"",
-                directory,
-                "setpriv",
-                "--no-new-privs",
-                "nsenter",
-                "--target=" + container,
-                "--mount",
-                "--pid",
-                "--ipc",
-                "--uts",
-                "--net",
-                "--setgid=" + group_,
-                "--setuid=" + user_,
-                "env",
+    Words beginningIn(const std::string& container) const {
+        return {"setpriv", "--no-new-privs", "nsenter", "--target=" + container, "--mount",           "--pid",
+                "--ipc",   "--uts",          "--net",   "--setgid=" + group_,    "--setuid=" + user_, "env",
                 "-i"};
     }
 
@@ -96,7 +82,7 @@ Program programOf(const TextCommand& command) {
     // Our own directory is not for everybody, and theirs may be one that they can't reach by its path.
     const bool isHere = command.container.empty();
     if (!command.directory.empty() || user.isOther())
-        add({"env", "-C", command.directory.empty() || !isHere ? "/" : command.directory});
+        add({"env", "-C", command.directory.empty() || command.hasOpenDirectory ? "/" : command.directory});
     // Users can stop what is theirs, but not who measures the time.
     if (command.longest.count() > 0) add({"timeout", "-k", "1", std::to_string(command.longest.count())});
     // What a command has started, and leaves behind, has no part in the lock.
@@ -107,9 +93,8 @@ Program programOf(const TextCommand& command) {
         add({"env", "--ignore-signal=TERM", "flock", "--close", command.lock, "env",
              "--default-signal=TERM"});
     }
-    add(!isHere          ? user.beginningIn(command.container, command.directory)
-        : user.isOther() ? user.beginning()
-                         : Words{"env"});
+    if (command.hasOpenDirectory) add({"sh", "-c", "exec 9<\"$0\" && exec \"$@\"", command.directory});
+    add(!isHere ? user.beginningIn(command.container) : user.isOther() ? user.beginning() : Words{"env"});
     // A cron job has a shorter one, which lacks the programs for disks.
     const char* const path = isHere ? std::getenv("PATH") : "/usr/local/bin:/usr/bin:/bin:/usr/local/sbin";
     add({"PATH=" + std::string(path ? path : "/usr/bin:/bin") + ":/usr/sbin:/sbin"});

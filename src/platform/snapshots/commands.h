@@ -28,8 +28,10 @@ struct TextCommand {
     std::chrono::seconds longest = {};  // it is ended then, with all that it started; 0: never
     std::string lock = {};              // a file that is locked until it ends, also without this process
     bool isList = false;                // only its standard output counts, unless it fails
-    // A process whose container it runs in, with the programs that are there; the directory is its open file
-    // number 9 then. For an Owner's text alone.
+    // The directory is its open file number 9, and it works elsewhere.
+    bool hasOpenDirectory = false;
+    // A process whose container it runs in, with the programs that are there and an open directory. For an
+    // Owner's text alone.
     std::string container = {};
     bool endsWithUs = false;  // when this process is killed, it is asked to end with all that it started
 };

@@ -468,22 +468,18 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     }
     const Descriptor folder(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     std::vector<NamedText> variables = variablesOf(component);
-    // From this one no way leads up into others: who is in a container stays there.
-    Descriptor alone;
-    std::string where = directory, inside;
-    if (!held) inside = component.text.get(container);
+    const std::string user = userOf(component), inside = held ? "" : component.text.get(container);
+    // From this one no way leads up into others: who is in a container stays there. Nor does anything come
+    // into it by another name, which would go with the copy.
+    const Descriptor alone = user.empty() ? Descriptor() : withoutMounts(folder.number());
+    if (!inside.empty() && !alone.open()) return errorFromErrno(errno);
     // Some programs want a whole path, and their user can't reach the folder by its own.
-    const std::string line = std::string(inside.empty() ? "TO=/proc/$$/cwd/0" : "TO=/proc/$$/fd/9/0") +
+    const std::string line = std::string(alone.open() ? "TO=/proc/$$/fd/9/0" : "TO=/proc/$$/cwd/0") +
                              "\nexport TO\n" + std::string(command);
-    if (!inside.empty()) {
-        alone = withoutMounts(folder.number());
-        if (!alone.open()) return errorFromErrno(errno);
-        where = pathForPrograms(alone);
+    if (!inside.empty())
         for (NamedText& one : variables)
             if (one.word == "FILES") one.value = linesOf(component.text.all(namesThere));
-    }
     // Who makes the copy owns the folder.
-    const std::string user = userOf(component);
     const bool isOwn = held && user.empty();
     struct stat facts;
     if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
@@ -503,8 +499,9 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
                     {.line = line,
                      .variables = std::move(variables),
                      .user = user,
-                     .directory = where,
+                     .directory = alone.open() ? pathForPrograms(alone) : directory,
                      .longest = longest,
+                     .hasOpenDirectory = alone.open(),
                      .container = inside,
                      .endsWithUs = true},
                     output, stop);
