@@ -474,8 +474,8 @@ DWORD RestoreRecord::removeStarted() const {
         if (held.error()) return held.error();
         std::error_code error;
         for (const std::string& name : namesIn(held.aside(), error)) {
-            if (!error && isOfWholeServer(name)) fs::remove_all(held.what() / name, error);
-            if (error) return errorOf(error);
+            if (!isOfWholeServer(name)) continue;
+            if (const DWORD failed = removeTheirs(held.folder(), name)) return failed;
         }
     }
     return 0;
@@ -617,11 +617,22 @@ DWORD RestoreRecord::removeAside(Others others) {
         if (place.isFolder && phase == Phase::complete && others == Others::stay)
             if (const DWORD failed = held.bringOthers()) return failed;
         std::error_code error;
-        if (phase == Phase::complete)
-            fs::remove_all(held.aside(), error);
-        else if (place.isFolder)
-            fs::remove(held.aside(), error);  // nothing was seen in it: what is there all the same stays
-        if (error) return errorOf(error);
+        if (phase != Phase::complete) {
+            if (place.isFolder)
+                fs::remove(held.aside(), error);  // nothing was seen in it: what is there all the same stays
+            if (error) return errorOf(error);
+            continue;
+        }
+        const DWORD failed = removeTheirs(held.folder(), nameAside(place));
+        if (failed != ERROR_ACCESS_DENIED) {
+            if (failed) return failed;
+            continue;
+        }
+        std::string kept;
+        if (const DWORD stays = held.keepAside(place.isFolder, kept)) return stays;
+        noticeOnce("What was in " + place.path +
+                   " before it was restored holds something that its owner may not delete. It is now " +
+                   kept + ": delete it once you know that nobody misses it.");
     }
     return 0;
 }

@@ -13,6 +13,7 @@
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/names/fences.h"
+#include "platform/security/token.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -82,8 +83,7 @@ DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, 
             moves = !there.open() && holdsOthers(its, owner);
         }
         if (!moves) continue;
-        std::filesystem::remove_all(now.path() + '/' + name, error);
-        if (error) break;
+        if (const DWORD failed = removeTheirs(now, name)) return failed;
         if (renameat(before.number(), name.c_str(), now.number(), name.c_str()) != 0)
             return errorFromErrno(errno);
     }
@@ -165,6 +165,24 @@ bool linksOf(ProgramsNow& programs, const std::string& process, const std::strin
     for (std::size_t at = 0; at < links.output.size(); at += found.back().size() + 1)
         found.emplace_back(links.output.c_str() + at);
     return links.error == 0;
+}
+
+DWORD removeTheirs(const Descriptor& folder, const std::string& name) {
+    const auto result = [](int answer) { return answer == 0 || errno == ENOENT ? 0 : errorFromErrno(errno); };
+    const Descriptor inside(
+        openat(folder.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat facts {};
+    if (!inside.open()) return result(unlinkat(folder.number(), name.c_str(), 0));
+    if (fstat(inside.number(), &facts) != 0) return errorFromErrno(errno);
+    {
+        const FilesOfUser owner(facts.st_uid, facts.st_gid);
+        std::error_code error;
+        for (const std::string& one : namesIn(inside.path(), error)) {
+            std::filesystem::remove_all(inside.path() + '/' + one, error);
+            if (error) return errorFromErrno(error.value());
+        }
+    }
+    return result(unlinkat(folder.number(), name.c_str(), AT_REMOVEDIR));
 }
 
 // What people have in a folder of the machine's is a part of it, as their crontabs are.

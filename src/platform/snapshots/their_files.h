@@ -26,6 +26,10 @@ bool linksOf(ProgramsNow& programs, const std::string& process, const std::strin
 // belongs to somebody else, or of folders that the copy lacks and that hold such. Answers 0 or a Win32 code.
 DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found);
 
+// Removes what has a name in a folder, a folder with all that its owner may remove: he can have put something
+// into it, or another one in its place, that he could not remove by himself. Answers 0 or a Win32 code.
+DWORD removeTheirs(const Descriptor& folder, const std::string& name);
+
 // Whether people have anything in a folder of somebody else's, who is not root.
 bool holdsOthersFiles(const std::string& folder);
 

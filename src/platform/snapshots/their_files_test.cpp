@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "platform/errors.h"
 #include "platform/test_machine.h"
 #include "platform/volumes/test_silent_mount.h"
 
@@ -45,6 +46,30 @@ TEST(TheirFiles, areFoundWithoutAskingTheirOwnFileSystems) {
     ASSERT_NE(answer, -1) << "it waited for an answer";
     if (answer == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
     EXPECT_EQ(answer, 0);
+}
+
+// Who owns the folder may have moved it to where it is removed.
+TEST(TheirFiles, goOnlyAsFarAsTheirOwnerMayRemoveThem) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    constexpr uid_t her = 12345, his = 12346;
+    const TestMachine box;
+    for (const char* const file : {"old/hers/file", "old/closed/letter", "other", "gone/deep/file"})
+        box.write(file, "");
+    const auto give = [&](const std::string& name, uid_t user) {
+        ASSERT_EQ(lchown(box.linuxPath(name).c_str(), user, user), 0);
+    };
+    for (const char* const name : {"old", "old/hers", "old/hers/file", "gone", "gone/deep", "gone/deep/file"})
+        give(name, her);
+    give("old/closed", his);
+    std::filesystem::permissions(box.linuxPath("old/closed"), std::filesystem::perms::owner_all);
+    const Descriptor top = lookFor(box.linuxPath("."));
+    EXPECT_EQ(removeTheirs(top, "gone"), 0u);
+    EXPECT_EQ(removeTheirs(top, "other"), 0u);
+    EXPECT_EQ(removeTheirs(top, "missing"), 0u);
+    EXPECT_FALSE(std::filesystem::exists(box.linuxPath("gone")));
+    EXPECT_FALSE(std::filesystem::exists(box.linuxPath("other")));
+    EXPECT_EQ(removeTheirs(top, "old"), DWORD(ERROR_ACCESS_DENIED));
+    EXPECT_TRUE(std::filesystem::exists(box.linuxPath("old/closed/letter")));
 }
 
 TEST(TheirFiles, areThoseThatAProgramHasOpen) {
