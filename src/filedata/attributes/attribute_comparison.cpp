@@ -57,8 +57,10 @@ bool securityChanged(const attrib_t& stored, const attrib_t& found) {
     return sizes || (hasCrc && a.securityCRC != (b.legacySecurityCRC ? b.legacySecurityCRC : b.securityCRC));
 }
 
+// SKIPNTPERMISSIONS leaves access lists alone: then what was read has owner, group and mode only, which
+// matter.
 bool skipsSecurity() {
-    return optGetCurrentOptions()->skipNtPermissions || testFlag(TEST_SKIPNTSECURITYCHANGES);
+    return testFlag(TEST_SKIPNTSECURITYCHANGES);
 }
 
 // A file that was written anew under several names, as restores do. In older records the disk may have had

@@ -150,7 +150,7 @@ TEST_F(Comparison, followsItsRules) {
     options.skipNtPermissions = true;
     OptionSet set(options);
     const Present<OptionSet> present(set);
-    EXPECT_EQ(check(otherSecurity), AttribChange::equal);
+    EXPECT_EQ(check(otherSecurity), AttribChange::backup);  // of owner, group and mode
 }
 
 TEST_F(Comparison, knowsNewer) {
