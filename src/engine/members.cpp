@@ -261,7 +261,6 @@ Rc settleOptions(StartUp& startUp) {
                                       PrescanOptions::skip);
     const bool goesOn = read == rc::optionsFileMissing && startUp.settings.program == ProgramType::backupGui;
     if (read.failed() && !goesOn) {
-        if (read == rc::optionsFileMissing) input.error.file = startUp.report.optionsFile;
         clcOptionErrorMessage(input.error);
         return reported(startUp, read);
     }
