@@ -328,6 +328,20 @@ Rc ADAdaptor::ObjectExists(std::u16string_view dn, bool& exists) {
     return rc == rc::directoryObjectMissing ? rc::success : rc;
 }
 
+Rc ADAdaptor::nameNow(std::u16string_view dn, const SavedDirectory& source, std::u16string& now) {
+    now.clear();
+    bool exists = false;
+    if (const Rc rc = ObjectExists(dn, exists); rc.failed()) return rc;
+    if (exists) return now = dn, rc::success;
+    const LdapEntry* const saved = source.find(dn);
+    const std::string number(saved ? saved->value("objectGUID") : "");
+    if (number.empty()) return {};
+    std::vector<ADSObject> found;
+    const Rc rc = EnumerateAD(toUtf16(GUIDToString(number)), found);
+    if (rc.ok()) now = found.front().distinguishedName;
+    return rc == rc::directoryObjectMissing ? rc::success : rc;
+}
+
 // --- Deleted objects return ---
 
 Rc ADAdaptor::ReanimateTombstone(std::u16string_view tombstone, std::u16string_view newDN) {
@@ -426,27 +440,34 @@ Rc ADAdaptor::RestoreObject(std::u16string_view dn, const SavedDirectory& source
                             std::vector<std::u16string>& refused) {
     const LdapEntry* const wanted = source.find(dn);
     if (!wanted) return rc::directoryObjectMissing;
-    const std::u16string_view parent = SplitDN(dn).rest;
-    bool isThere = false;
-    if (const Rc rc = ObjectExists(parent, isThere); rc.failed()) return rc;
-    if (!isThere) {
+    const SplitName name = SplitDN(dn);
+    std::u16string parent, now;
+    if (const Rc rc = nameNow(name.rest, source, parent); rc.failed()) return rc;
+    if (parent.empty()) {
         std::vector<std::u16string> ofParent;
-        const Rc rc = RestoreObject(parent, source, ofParent);
-        if (rc.failed() && rc != rc::attributesMissing) return rc;
+        Rc rc = RestoreObject(name.rest, source, ofParent);
+        if (rc.ok() || rc == rc::attributesMissing) rc = nameNow(name.rest, source, parent);
+        if (rc.failed()) return rc;
     }
-    if (const Rc rc = ObjectExists(dn, isThere); rc.failed()) return rc;
+    const std::u16string here = std::u16string(name.first) + u',' + parent;
+    if (const Rc rc = nameNow(dn, source, now); rc.failed()) return rc;
+    bool isThere = !now.empty();
+    if (isThere && !isSameDN(now, here)) {
+        const Rc rc = mapRC(client_.rename(toUtf8(now), toUtf8(name.first), toUtf8(parent)), "ldap_rename_s");
+        if (rc.failed()) return rc;
+    }
     if (!isThere) {
         if (const Rc rc = readTombstones(); rc.failed()) return rc;
         const auto former = std::ranges::find_if(*tombstones_, [&](const Tombstone& one) {
-            return one.guid == wanted->value("objectGUID") && isSameDN(one.newDN, dn);
+            return one.guid == wanted->value("objectGUID") && isSameDN(one.newDN, here);
         });
         if (former != tombstones_->end()) {
-            const std::u16string name = former->dn;
-            isThere = ReanimateTombstone(name, dn).ok();
+            const std::u16string tombstone = former->dn;
+            isThere = ReanimateTombstone(tombstone, here).ok();
         }
     }
     if (!isThere) {
-        LdapEntry created{toUtf8(dn), {{"objectClass", valuesOf(*wanted, "objectClass")}}};
+        LdapEntry created{toUtf8(here), {{"objectClass", valuesOf(*wanted, "objectClass")}}};
         const LdapEntry bare = created;
         for (const LdapAttribute& attribute : wanted->attributes)
             if (isSettableAttribute(attribute)) created.attributes.push_back(attribute);
@@ -454,9 +475,9 @@ Rc ADAdaptor::RestoreObject(std::u16string_view dn, const SavedDirectory& source
         if (rc.failed()) rc = mapRC(client_.add(bare), "CreateDSObject");
         if (rc.failed()) return rc;
     }
-    const Rc rc = writeAttributes(dn, *wanted, refused);
-    for (const std::u16string& attribute : refused) (void)errorLogWrite(nlMsgTextW(5837, dn, attribute));
-    restoreMemberships(dn, *wanted);
+    const Rc rc = writeAttributes(here, *wanted, refused);
+    for (const std::u16string& attribute : refused) (void)errorLogWrite(nlMsgTextW(5837, here, attribute));
+    restoreMemberships(here, *wanted);
     return rc;
 }
 

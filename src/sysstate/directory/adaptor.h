@@ -74,6 +74,9 @@ public:
     Rc GetObjectAttributes(std::u16string_view dn, std::vector<ADSAttribute>& attributes);
 
     Rc ObjectExists(std::u16string_view dn, bool& exists);
+    // What an object of a copy is called now, which may have got another name or lie elsewhere. Empty when it
+    // is gone.
+    Rc nameNow(std::u16string_view dn, const SavedDirectory& source, std::u16string& now);
 
     // It is back under its former name, with what was kept of it; or rc::directoryObjectExists.
     Rc ReanimateTombstone(std::u16string_view tombstone, std::u16string_view newDN);
@@ -83,8 +86,9 @@ public:
     // In the place of the object that has the name now. That one is whole again when this fails.
     Rc ReplaceByTombstone(std::u16string_view tombstone, std::u16string_view newDN);
 
-    // Makes an object what it was: reanimated, made anew, or changed. rc::attributesMissing when the
-    // directory did not take all attributes: `refused` names them.
+    // Makes an object what it was: reanimated, made anew, or changed. It has its former name again, below
+    // whatever its parent is called now. rc::attributesMissing when the directory did not take all
+    // attributes: `refused` names them.
     Rc RestoreObject(std::u16string_view dn, const SavedDirectory& source,
                      std::vector<std::u16string>& refused);
 

@@ -284,6 +284,19 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     EXPECT_EQ(valuesOf(anna, "memberOf"), std::vector<std::string>{sellers});
     for (const std::u16string& one : refused) std::printf("refused: %s\n", toUtf8(one).c_str());
 
+    // One that has another name and place by now is no second one; its unit keeps the name that it got.
+    const std::string people = "CN=Users,DC=house,DC=test", unit = "OU=Shops,DC=house,DC=test";
+    const std::vector<std::string> number = valuesOf(anna, "objectGUID");
+    ASSERT_EQ(client.rename(anna, "CN=Anne", people), 0);
+    ASSERT_EQ(client.rename(sales, "OU=Shops", "DC=house,DC=test"), 0);
+    std::u16string now;
+    EXPECT_EQ(domain.nameNow(name, copy, now), Rc());
+    EXPECT_EQ(toUtf8(now), "CN=Anne," + people);
+    const Rc moved = domain.RestoreObject(name, copy, refused);
+    EXPECT_TRUE(moved.ok() || moved == rc::attributesMissing) << moved.number() << toUtf8(domain.problem());
+    EXPECT_EQ(valuesOf("CN=Anna\\, the elder (1)*," + unit, "objectGUID"), number);
+    ASSERT_EQ(client.rename(unit, "OU=Sales", "DC=house,DC=test"), 0);
+
     // What has got others below it meanwhile stays, and the error log has what the directory said.
     const std::string berta = "CN=Berta," + sales;
     ASSERT_EQ(client.remove(anna), 0);

@@ -92,10 +92,10 @@ Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_vie
     FirstFailure failure;
     for (const LdapEntry* const entry : wanted) {
         const std::u16string name = toUtf16(entry->dn);
-        bool exists = false;
-        Rc rc = domain.ObjectExists(name, exists);
-        if (rc.ok() && exists) {
-            const Rc answer = news.exists(name);
+        std::u16string now;
+        Rc rc = domain.nameNow(name, copy, now);
+        if (rc.ok() && !now.empty()) {
+            const Rc answer = news.exists(now);
             if (answer == rc::abortedByUser) return answer;
             if (answer.failed()) continue;
         }
@@ -103,7 +103,7 @@ Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_vie
         if (rc.ok()) rc = domain.RestoreObject(name, copy, refused);
         if (rc.failed()) news.failed(name, rc, domain.problem());
         if (rc.ok() || rc == rc::attributesMissing)
-            news.restored(name);
+            news.restored(domain.nameNow(name, copy, now).ok() && !now.empty() ? now : name);
         else
             failure.note(rc);
     }
