@@ -52,7 +52,7 @@ Rc readCopy(Client& client, Console& console, const CommandLine& line, bool& isT
         return rc == rc::notFound ? rc::success : rc;
     Rc rc = baGetStagingDirectory(u"directory", StagingOf::process, CleanUp::yes, folder);
     if (rc.failed()) return rc;
-    rc = bringSystemState(client, console, session, folder, restore);
+    rc = bringSystemState(client, console, session, folder, restore, Figures::hidden);
     if (rc.ok()) {
         isThere = true;
         console.say("As it was on " + dateToString(restore.version().begun) + ":");
@@ -115,8 +115,11 @@ Rc queryDirectoryObjects(Client& client, Console& console, const CommandLine& li
     if (isWhole) return showObjects(console, domain, typed);
     std::vector<ADSObject> deleted;
     const Rc rc = domain.EnumerateDeletedObjects(typed, deleted);
-    if (rc == rc::directoryObjectMissing)
-        return console.say("No such object was deleted lately."), rc::success;
+    if (rc == rc::directoryObjectMissing) {
+        constexpr const char* text = "No such object was deleted lately.";
+        typed.empty() ? console.say("No object was deleted lately.") : console.failMissing(text);
+        return typed.empty() ? rc::success : rc;
+    }
     if (rc.ok()) showNames(console, "Deleted", deleted);
     return rc;
 }
