@@ -116,9 +116,8 @@ Rc queryDirectoryObjects(Client& client, Console& console, const CommandLine& li
     std::vector<ADSObject> deleted;
     const Rc rc = domain.EnumerateDeletedObjects(typed, deleted);
     if (rc == rc::directoryObjectMissing) {
-        constexpr const char* text = "No such object was deleted lately.";
-        typed.empty() ? console.say("No object was deleted lately.") : console.failMissing(text);
-        return typed.empty() ? rc::success : rc;
+        if (typed.empty()) return console.say("No object was deleted lately."), rc::success;
+        return console.failMissing("No such object was deleted lately."), rc;
     }
     if (rc.ok()) showNames(console, "Deleted", deleted);
     return rc;
