@@ -75,8 +75,17 @@ Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDe
         if (equals == npos) continue;
         const std::u16string_view label = word->substr(equals + 1);
         const bool include = !word->starts_with(u'-');
-        if (updateVirtualDiskIncludeExclude(machine, choices, label, include).ok()) continue;
-        nlPrintf(include ? MessageNumber(14947) : MessageNumber(14946), machine, label);
+        if (updateVirtualDiskIncludeExclude(machine, choices, label, include).failed()) {
+            nlPrintf(include ? MessageNumber(14947) : MessageNumber(14946), machine, label);
+            return rc::vmDiskNotFound;
+        }
+        // A machine without the one disk that was wanted is of no use.
+        bool isLeftOut = false;
+        description.devices.eachDisk([&](const visdkVirtualDevice& disk) {
+            isLeftOut |= disk.diskStatus != 0 && StriCmp(toUtf16(disk.label()), label) == 0;
+        });
+        if (!include || !isLeftOut) continue;
+        nlPrintf(27930, machine, label, machine);
         return rc::vmDiskNotFound;
     }
     return {};
