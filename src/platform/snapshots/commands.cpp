@@ -49,10 +49,23 @@ public:
     }
     bool isOther() const { return !user_.empty() && user_ != std::to_string(geteuid()); }
 
-    // What is there may have been made to harm: it gets no rights but those, and nothing of ours.
+    // What is there may have been made to harm: it gets no rights but those, and nothing of ours. `nsenter`
+    // is root still when it sees those files: a message in any other language would load libraries of theirs.
     Words beginningIn(const std::string& container) const {
-        return {"setpriv", "--no-new-privs", "nsenter", "--target=" + container, "--mount",           "--pid",
-                "--ipc",   "--uts",          "--net",   "--setgid=" + group_,    "--setuid=" + user_, "env",
+        return {"env",
+                "LC_ALL=C",
+                "setpriv",
+                "--no-new-privs",
+                "nsenter",
+                "--target=" + container,
+                "--mount",
+                "--pid",
+                "--ipc",
+                "--uts",
+                "--net",
+                "--setgid=" + group_,
+                "--setuid=" + user_,
+                "env",
                 "-i"};
     }
 
