@@ -165,6 +165,32 @@ TEST(SnapshotRevert, mountsAFolderOfTheDiskAsThatFolder) {
     }
 }
 
+// Whose folder it was mounted in has put a link to one of root's in its place, or in that of a folder above.
+TEST(SnapshotRevert, mountsNothingWhereALinkOfOthersLeads) {
+    TestDisk disk("ext4");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    const std::string her = machine.folder() + "/her", roots = machine.folder() + "/roots",
+                      seen = her + "/sub/disk";
+    run("chmod 711 " + machine.folder() + "; mkdir -p " + seen + ' ' + roots + "/disk; chown -R 12345 " +
+        her);
+    std::ofstream(disk.directory() + "/file") << "hers";
+    for (const std::string change :
+         {"rmdir sub/disk; ln -s ../../roots/disk sub", "mv sub was; ln -s ../roots sub"}) {
+        ASSERT_EQ(mount(disk.device().c_str(), seen.c_str(), "ext4", MS_NOSUID, nullptr), 0);
+        EXPECT_NE(whileUnmounted(disk.device(),
+                                 [&]() -> DWORD {
+                                     run("cd " + her + "; " + change + "; chown -h 12345 sub sub/disk");
+                                     return 0;
+                                 }),
+                  0u);
+        EXPECT_TRUE(fs::is_empty(roots + "/disk")) << change;
+        EXPECT_EQ(contentOf(disk.directory() + "/file"), "hers");
+        run("umount " + roots + "/disk 2>/dev/null; rm -r " + her + "/*; mkdir -p " + seen +
+            "; chown -R 12345 " + her);
+    }
+}
+
 // Others have their files at the top, too.
 TEST(SnapshotRevert, leavesWhatCantBeExchanged) {
     TestDisk disk("btrfs");

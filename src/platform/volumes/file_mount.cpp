@@ -61,8 +61,8 @@ std::string fileBehind(const std::string& device) {
 }  // namespace
 
 DWORD VolumeFile::open(const std::string& file) {
-    const Descriptor content(::open(file.c_str(), O_RDWR | O_CLOEXEC));
-    if (!content.open()) return failed();
+    const Descriptor content(LinuxPath(file, Folder::Links::trusted).open(O_RDWR));
+    if (!content.open()) return whyNotReached();
     file_ = file;
     loop_ = attachLoop(content.number(), file, LoopUse::readWrite, device_);
     return loop_.open() ? 0 : failed();
@@ -345,13 +345,14 @@ DWORD mountByProgram(const std::string& place, const std::function<bool(const st
     const std::string folder = makeOwnFolder();
     if (folder.empty()) return failed();
     DWORD error = ERROR_GEN_FAILURE;
+    Descriptor made;
     if (mount(folder)) {
-        const Descriptor made(open_tree(AT_FDCWD, folder.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC));
-        error = made.open() ? attachTo(folderWithin(place, {}), made) : failed();
+        made = Descriptor(open_tree(AT_FDCWD, folder.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC));
+        error = made.open() ? 0 : failed();
         (void)endMountLater(folder);
     }
-    (void)rmdir(folder.c_str());
-    return error;
+    (void)rmdir(folder.c_str());  // first: `place` may be a folder that holds it
+    return error ? error : attachTo(folderWithin(place, {}), made);
 }
 
 DWORD findBelow(const std::string& top, const std::string& path, std::string& found) {

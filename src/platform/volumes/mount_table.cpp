@@ -18,6 +18,7 @@
 #include "platform/machine.h"
 #include "platform/text/digits.h"
 #include "platform/text/parts.h"
+#include "platform/volumes/mount_options.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/private_mounts.h"
 
@@ -32,6 +33,7 @@ std::string withoutSlash(std::string path) {
 struct Line {
     MountedFileSystem mount;
     std::uint64_t id = 0;
+    std::string_view options;
     bool isUsers = false;   // a program of an ordinary user serves it
     bool isForAll = false;  // else for him alone: root gets no answer, either
     uid_t user = 0;
@@ -51,6 +53,7 @@ bool read(std::string_view text, Line& line) {
     line.mount.device = words[2];
     line.mount.root = withoutSlash(wordOfMounts(words[3]));
     line.mount.directory = withoutSlash(wordOfMounts(words[4]));
+    line.options = words[5];
     line.mount.type = dash[1];
     line.mount.source = wordOfMounts(dash[2]);
     constexpr std::string_view user = "user_id=";
@@ -147,6 +150,15 @@ std::vector<std::string> privateMountsOfDisks() {
         },
         "thread-self");
     return found;
+}
+
+std::string optionsOf(const MountedFileSystem& mount) {
+    std::string options;
+    forEachLine([&](const Line& line) {  // the last one covers the others
+        if (line.mount.directory == mount.directory && line.mount.device == mount.device)
+            options = line.options;
+    });
+    return options;
 }
 
 const MountedFileSystem* holderOf(std::string_view path, const std::vector<MountedFileSystem>& mounts) {

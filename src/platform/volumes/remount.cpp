@@ -4,7 +4,6 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -13,25 +12,30 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/guarded_open.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
+#include "platform/table.h"
+#include "platform/text/parts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/file_mount.h"
+#include "platform/volumes/mount_options.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
 
-unsigned long flagsOf(const std::string& directory) {
-    struct statvfs facts;
-    if (statvfs(directory.c_str(), &facts) != 0) return 0;
-    constexpr std::pair<unsigned long, unsigned long> pairs[] = {
-        {ST_RDONLY, MS_RDONLY}, {ST_NOSUID, MS_NOSUID},   {ST_NODEV, MS_NODEV},
-        {ST_NOEXEC, MS_NOEXEC}, {ST_NOATIME, MS_NOATIME}, {ST_NODIRATIME, MS_NODIRATIME},
+unsigned long flagsOf(const MountedFileSystem& mount) {
+    constexpr std::pair<std::string_view, unsigned long> names[] = {
+        {"ro", MS_RDONLY},     {"nosuid", MS_NOSUID},   {"nodev", MS_NODEV},
+        {"noexec", MS_NOEXEC}, {"noatime", MS_NOATIME}, {"nodiratime", MS_NODIRATIME},
     };
-    unsigned long flags = 0;
-    for (const auto& [seen, flag] : pairs)
-        if (facts.f_flag & seen) flags |= flag;
+    unsigned long flags = mount.readOnly ? MS_RDONLY : 0;
+    const std::string options = optionsOf(mount);
+    std::string_view rest = options;
+    while (!rest.empty()) flags |= valueIn(names, takePart(rest, ','), 0ul);
     return flags;
 }
 
@@ -43,27 +47,34 @@ bool isSameDevice(const std::string& one, const std::string& other) {
 
 constexpr std::string_view unmounted = "unmounted";
 
-// A folder of a file system, which was mounted alone. The whole one stands there for a moment.
+// A folder of a file system, which was mounted alone. The whole one stands in a folder of ours for a moment.
 DWORD mountPart(const MountedFileSystem& mount, unsigned long flags) {
-    const char* const at = mount.directory.c_str();
     const char* const whole = mount.type == "btrfs" ? "subvol=/" : "";
-    if (::mount(mount.source.c_str(), at, mount.type.c_str(), flags, whole) != 0)
-        return errorFromErrno(errno);
-    const Descriptor folder = openWithoutLinks(mount.directory + mount.root);
-    const Descriptor part = folder.open() ? withoutMounts(folder.number()) : Descriptor();
-    const DWORD error = part.open() ? 0 : errorFromErrno(errno);
-    if (umount2(at, MNT_DETACH | UMOUNT_NOFOLLOW) != 0) return errorFromErrno(errno);
-    if (error) return error;
-    const bool isThere = move_mount(part.number(), "", AT_FDCWD, at, MOVE_MOUNT_F_EMPTY_PATH) == 0;
-    return isThere ? 0 : errorFromErrno(errno);
+    DWORD error = 0;
+    const DWORD failed = mountByProgram(mount.directory, [&](const std::string& at) {
+        if (::mount(mount.source.c_str(), at.c_str(), mount.type.c_str(), flags, whole) != 0)
+            return error = errorFromErrno(errno), false;
+        const Descriptor folder = openWithoutLinks(at + mount.root);
+        const Descriptor part = folder.open() ? withoutMounts(folder.number()) : Descriptor();
+        if (!part.open()) error = errorFromErrno(errno);
+        const bool isThere =
+            umount2(at.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 && part.open() &&
+            move_mount(part.number(), "", AT_FDCWD, at.c_str(), MOVE_MOUNT_F_EMPTY_PATH) == 0;
+        if (!isThere && !error) error = errorFromErrno(errno);
+        return isThere;
+    });
+    return error ? error : failed;
 }
 
+// Whoever owns a folder on the way there may have put a link in its place while nothing was mounted.
 DWORD mountAs(const MountedFileSystem& mount, unsigned long flags) {
     const bool isBtrfs = mount.type == "btrfs";
     if (!isBtrfs && !mount.root.empty()) return mountPart(mount, flags);
     const std::string part = isBtrfs ? "subvol=/" + mount.root : "";  // slashes may repeat
-    const char* const at = mount.directory.c_str();
-    if (::mount(mount.source.c_str(), at, mount.type.c_str(), flags, part.c_str()) == 0) return 0;
+    const Descriptor place = LinuxPath(mount.directory, Folder::Links::refuse).openFolder();
+    if (!place.open()) return whyNotReached();
+    const std::string at = place.path();
+    if (::mount(mount.source.c_str(), at.c_str(), mount.type.c_str(), flags, part.c_str()) == 0) return 0;
     const bool isFolder = errno == EINVAL && !mount.root.empty();  // and no subvolume
     return isFolder ? mountPart(mount, flags) : errorFromErrno(errno);
 }
@@ -100,11 +111,13 @@ bool isInUse(const std::string& device) {
 
 DWORD UnmountedFileSystem::unmount(const MountedFileSystem& mount) {
     mount_ = mount;
+    flags_ = flagsOf(mount_);
     if (mount_.directory.empty()) mount_.directory = "/";
-    flags_ = flagsOf(mount_.directory);
+    const LinuxPath place(mount_.directory, Folder::Links::refuse);
+    if (place.error()) return place.error();
     device_ = Descriptor(::open(mount_.source.c_str(), O_RDONLY | O_CLOEXEC));
     if (const DWORD error = debt_.begin(unmounted, textOf(mount_, flags_))) return error;
-    gone_ = umount2(mount_.directory.c_str(), UMOUNT_NOFOLLOW) == 0;
+    gone_ = umount2(place.c_str(), UMOUNT_NOFOLLOW) == 0;
     const DWORD error = gone_ ? 0 : errno == EBUSY ? ERROR_BUSY : errorFromErrno(errno);
     if (error) debt_.end();
     return error;
