@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -11,8 +12,10 @@
 #include <iterator>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/object_ref.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
+#include "platform/volumes/places_of_disks.h"
 #include "platform/volumes/volume_identity.h"
 
 namespace zar {
@@ -103,7 +106,11 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
         if (live.empty() || (errno != ENOENT && errno != ENOTDIR)) return 0;
         live.resize(live.rfind('/'));  // gone since the snapshot
     }
-    return mix(lastingNumberOf(live.empty() ? "/" : live.c_str(), system) + 0x9E3779B97F4A7C15);
+    const char* const there = live.empty() ? "/" : live.c_str();
+    // Who has a stick may give it the number of any disk, and its files those of others.
+    const bool isOfOthers = (system.f_flags & ST_NOSUID) != 0 && !givesRights(ObjectRef(there));
+    const std::uint64_t number = mix(lastingNumberOf(there, system) + 0x9E3779B97F4A7C15);
+    return isOfOthers ? mix(~number) : number;
 }
 
 // Threads ask this for each folder, and seldom change disks.
