@@ -33,7 +33,9 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
         console.fail(nlMsgText(2102, typedPathOf(path), rc.number(),
                                rc == rc::notFound       ? "it is not there"
                                : rc == rc::accessDenied ? "you may not read it"
-                                                        : "it can't be read"));
+                               : rc == rc::directoryExpected
+                                   ? "a link that somebody else has made leads there"
+                                   : "it can't be read"));
     return rc;
 }
 

@@ -1,19 +1,25 @@
 #include "base/files/whole_file.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <span>
+#include <string>
 
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/process.h"
+#include "platform/security/accounts.h"
 
 namespace zar {
 namespace {
 
-Rc readWhole(std::u16string_view path, auto& bytes, std::uint64_t most) {
+Rc readWhole(std::u16string_view path, auto& bytes, std::uint64_t most, DWORD access = GENERIC_READ) {
     constexpr DWORD anybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
     bytes.clear();
     FileHandle file;
-    if (const Rc rc = psFileOpen(file, path, GENERIC_READ, anybody, OPEN_EXISTING); rc.failed()) return rc;
+    if (const Rc rc = psFileOpen(file, path, access, anybody, OPEN_EXISTING); rc.failed()) return rc;
     std::uint64_t size = 0;
     if (psFileSeekEx(file, 0, SeekFrom::end, &size).failed() || psFileSeekEx(file, 0).failed()) size = 0;
     if (size > most) return rc::limitReached;
@@ -37,6 +43,21 @@ Rc psReadWholeFile(std::u16string_view path, std::string& bytes, std::uint64_t m
 
 Rc psReadWholeFile(std::u16string_view path, std::vector<std::uint8_t>& bytes, std::uint64_t most) {
     return readWhole(path, bytes, most);
+}
+
+// By links of the system's own.
+static bool isOpenAlready(std::u16string_view path) {
+    const LinuxPath place(path);
+    const std::string own = "/proc/" + std::to_string(GetCurrentProcessId()) + "/fd/";
+    const std::string_view begins[] = {"/dev/stdin", "/dev/fd/", "/proc/self/fd/", own};
+    return std::ranges::any_of(begins, [&](auto begin) { return place.view().starts_with(begin); });
+}
+
+// Only who looks, and would change nothing, goes through anybody's links.
+Rc psReadTextOfPeople(std::u16string_view path, std::string& bytes) {
+    const bool isToldToOthers = RunningAsAdministrator() && !isOpenAlready(path);
+    return readWhole(path, bytes, UINT64_MAX,
+                     isToldToOthers ? GENERIC_READ | FILE_WRITE_ATTRIBUTES : GENERIC_READ);
 }
 
 }  // namespace zar

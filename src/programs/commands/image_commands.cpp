@@ -18,6 +18,7 @@
 #include "platform/files/debts.h"
 #include "platform/files/home.h"
 #include "platform/files/run_time_files.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
@@ -132,8 +133,14 @@ Rc checkVolumes(Console& console, const CommandLine& line) {
             return console.refuse("Volumes are named one by one, without * and ?: " + typed);
         RawVolume volume;
         const LinuxPath path(name);
-        if (path.error() || volume.open(path.c_str(), RawVolume::Access::read) || volume.size() > 0) continue;
-        return console.refuse(rc::notFound, typed + " is empty: there is nothing to save.");
+        if (path.error()) continue;
+        const DWORD error = volume.open(path.c_str(), RawVolume::Access::read);
+        if (error == ERROR_UNTRUSTED_MOUNT_POINT)
+            return console.refuse(rc::accessDenied, typed +
+                                                        " is a link that somebody else has made, or behind "
+                                                        "one. Name what it leads to.");
+        if (!error && volume.size() == 0)
+            return console.refuse(rc::notFound, typed + " is empty: there is nothing to save.");
     }
     return {};
 }

@@ -71,15 +71,17 @@ DWORD RawVolume::open(const std::string& typed, Access access) {
     struct stat facts;
     const LinuxPath place(typed, Folder::Links::trusted);
     const bool changes = access == Access::writeAlone;
-    if (changes && place.error()) return place.error();
-    const std::string path = changes ? place.c_str() : typed;
+    // What somebody's link leads to would be saved as his. Who names an open file holds it already.
+    const bool isHeld = changes || !typed.starts_with("/proc/");
+    if (isHeld && place.error()) return place.error();
+    const std::string path = isHeld ? place.c_str() : typed;
     if (stat(path.c_str(), &facts) != 0) return errorFromErrno(errno);
     if (S_ISDIR(facts.st_mode)) return ERROR_DIRECTORY;
     if (!S_ISBLK(facts.st_mode) && !S_ISREG(facts.st_mode)) return ERROR_NOT_SUPPORTED;
     isDevice_ = S_ISBLK(facts.st_mode);
     const int alone = isDevice_ && access != Access::read ? O_EXCL : 0;
-    descriptor_ =
-        Descriptor(::open(path.c_str(), (changes ? O_RDWR | O_NOFOLLOW : O_RDONLY) | alone | O_CLOEXEC));
+    descriptor_ = Descriptor(
+        ::open(path.c_str(), (changes ? O_RDWR : O_RDONLY) | (isHeld ? O_NOFOLLOW : 0) | alone | O_CLOEXEC));
     if (!descriptor_.open()) return errorFromErrno(errno);
     if (access != Access::read && (isLocked(descriptor_) || (!isDevice_ && isAttached())))
         return ERROR_SHARING_VIOLATION;
