@@ -120,7 +120,8 @@ AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool ar
         if (number == 0) return sid;
         const auto named = names.find({kind, number});
         const std::string name = named == names.end() ? std::string() : named->second;
-        if (const auto now = name.empty() ? std::nullopt : people.numberOf(kind, name))
+        // Who was not number 0 is not root here, whatever the files of his system called him.
+        if (const auto now = name.empty() ? std::nullopt : people.numberOf(kind, name); now.value_or(0) != 0)
             return sidOf(kind, *now);
         const std::string nextOne = people.nameOf(kind, number);
         const bool isNextOnes = !name.empty() && !nextOne.empty() && !wasCalled(nextOne, name);

@@ -366,6 +366,9 @@ TEST(Security, accountsAreFoundByTheirNames) {
     EXPECT_EQ(here.descriptor, securityOf({0, *group, S_IFREG | 0640}));
     ASSERT_EQ(here.told.size(), 1u);
     EXPECT_EQ(here.told[0], std::pair(AccountsHere::Why::isRootsNow, std::string("who-has-no-account")));
+    here = elsewhere(fromThere(there, "root"));  // by a file that its owner has written
+    EXPECT_EQ(here.descriptor, securityOf({0, *group, S_IFREG | 0640}));
+    EXPECT_TRUE(here.isMissing);
     // Where it comes from the number stays.
     here = withAccountsHere(fromThere(there, "who-has-no-account"), People(), true);
     EXPECT_EQ(here.descriptor, securityOf({4711, *group, S_IFREG | 04640}));

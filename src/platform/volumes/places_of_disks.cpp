@@ -87,10 +87,13 @@ bool isOnPassingDisk(const std::string& path) {
         return false;
     // These a machine may find without that table.
     constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
-    if (!holder->source.starts_with("/dev/") || std::ranges::find(own, holder->directory) != std::end(own))
-        return false;
+    const bool isDisk = holder->source.starts_with("/dev/") || mayNotAnswer(holder->directory);
+    if (!isDisk || std::ranges::find(own, holder->directory) != std::end(own)) return false;
     const auto& [place, options] = placeInTable(path);
-    const bool isForAll = options.find(",user,") != options.npos || options.find(",users,") != options.npos;
+    // Those let others mount what they like there, or a disk that is not there yet.
+    constexpr std::string_view passing[] = {",user,", ",users,", ",owner,", ",group,", ",noauto,"};
+    const bool isForAll = std::ranges::any_of(
+        passing, [&](std::string_view option) { return options.find(option) != options.npos; });
     return place != holder->directory || isForAll;
 }
 
