@@ -10,14 +10,17 @@
 #include "base/threads/shutdown.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/files/written_by.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/stored_objects.h"
 #include "programs/subfolders.h"
+#include "session/conversation/stores_of_home.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "system/codes.h"
+#include "vserver/sets/set_file.h"
 
 namespace zar {
 
@@ -105,14 +108,34 @@ bool leavesOutSubfolders() {
     return !typedSubfolders().value_or(true);
 }
 
+// A store that this home has begun is known by its key, wherever its disk has been.
+static std::string whoElseWroteStoreText(const std::string& store) {
+    const std::string catalogue = store + "/catalogue.db", owner = strangerOwning(catalogue);
+    const bool isOwn = StoresOfHome(homeDirectory()).facts().isOwn(StoresOfHome::identityOf(store));
+    if (!isOwn) return whoElseWroteText(catalogue);
+    return owner.empty() ? std::string() : store + " belongs to " + owner;
+}
+
+// Each file of a set has a part of it.
+static std::string whoElseWroteSetText(const std::string& set) {
+    std::string text = whoElseWroteText(set);
+    for (std::size_t number = 2; text.empty(); ++number) {
+        const std::u16string next = volumeOfSet(windowsPathOf(set), number);
+        if (!psFileExists(next)) break;
+        text = whoElseWroteText(typedPathOf(next));
+    }
+    return text;
+}
+
 Rc refuseOldPlacesOfOthers(Console& console, const std::string& set) {
     const std::string store = typedPathOf(optGetCurrentOptions()->storage);
-    const std::string read = set.empty() && !store.empty() ? store + "/catalogue.db" : set;
-    const std::string owner = read.empty() ? "" : strangerOwning(read);
-    if (owner.empty()) return {};
-    return console.refuse("These backups belong to " + owner +
-                          ", and could replace any file here. Name the folder that takes them at the end of "
-                          "the line, as in /tmp/old/.");
+    const std::string why = !set.empty()     ? whoElseWroteSetText(set)
+                            : !store.empty() ? whoElseWroteStoreText(store)
+                                             : std::string();
+    if (why.empty()) return {};
+    return console.refuse("These backups could be somebody else's work, and replace any file here: " + why +
+                          ". Name the folder that takes them at the end of the line, as in /tmp/old/" +
+                          (set.empty() ? "." : ", or / for their old places."));
 }
 
 bool isDeletion(RestoreFunc func) {
