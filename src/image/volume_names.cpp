@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <sstream>
+#include <string_view>
 #include <system_error>
 #include <vector>
 
 #include "base/current.h"
+#include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "platform/files/descriptor.h"
@@ -18,11 +21,41 @@
 namespace zar {
 namespace {
 
+// What somebody can plug in is told apart from other disks by its device, or by the file that it shows: he
+// may have given his file system the number of anybody's. Without blanks.
+std::string carrierOf(const std::string& device) {
+    std::error_code failed;
+    const std::filesystem::path name = std::filesystem::canonical(device, failed).filename();
+    std::filesystem::path at = std::filesystem::canonical("/sys/class/block" / name, failed);
+    std::string text;
+    for (; !failed && at.has_relative_path() && text.empty(); at = at.parent_path()) {
+        std::string content;
+        if (readWholeFile(at / "loop/backing_file", text) == 0 || readWholeFile(at / "idVendor", text) != 0)
+            continue;
+        for (const char* const more : {"idProduct", "serial"})
+            if (readWholeFile(at / more, content) == 0) text += content;
+    }
+    return text.empty() ? "inside" : std::to_string(std::hash<std::string>()(text));
+}
+
+constexpr char beforeCarrier = '@';
+
 // Of a device's file system; empty for a file.
 std::string volumeOn(const std::string& device) {
     RawVolume volume;
     const bool isThere = volume.open(device, RawVolume::Access::read) == 0 && volume.isDevice();
-    return isThere ? volume.uuid() : std::string();
+    const std::string uuid = isThere ? volume.uuid() : std::string();
+    return uuid.empty() ? uuid : uuid + beforeCarrier + carrierOf(device);
+}
+
+std::string_view uuidOf(std::string_view volume) {
+    return volume.substr(0, volume.find(beforeCarrier));
+}
+
+// Earlier versions have noted no carrier, and neither has who says that a copy goes on.
+bool isSame(std::string_view one, std::string_view other) {
+    const auto hasAny = [](std::string_view volume) { return uuidOf(volume) == volume; };
+    return uuidOf(one) == uuidOf(other) && (one == other || hasAny(one) || hasAny(other));
 }
 
 // A line for each volume: what it is known by, and its name.
@@ -39,12 +72,16 @@ public:
             entries_.push_back(one);
     }
 
-    std::string nameOf(const std::string& volume) const {
-        return valueOf(&Entry::volume, volume, &Entry::name);
+    std::string nameOf(std::string_view volume) const {
+        const auto found =
+            std::ranges::find_if(entries_, [&](const Entry& one) { return isSame(one.volume, volume); });
+        return found == entries_.end() ? std::string() : found->name;
     }
     std::string volumeOf(const std::string& name) const {
-        return valueOf(&Entry::name, name, &Entry::volume);
+        const auto found = std::ranges::find(entries_, name, &Entry::name);
+        return found == entries_.end() ? std::string() : found->volume;
     }
+    const std::string& file() const { return file_; }
 
     void add(const std::string& volume, const std::string& name) {
         entries_.push_back({volume, name});
@@ -58,11 +95,6 @@ private:
     struct Entry {
         std::string volume, name;
     };
-    std::string valueOf(std::string Entry::*key, const std::string& wanted, std::string Entry::*value) const {
-        const auto found = std::ranges::find(entries_, wanted, key);
-        return found == entries_.end() ? std::string() : *found.*value;
-    }
-
     std::string file_;
     std::vector<Entry> entries_;
 };
@@ -78,20 +110,32 @@ std::string imageNameOf(const std::string& device, bool isNew) {
     Book book;
     if (const std::string known = book.nameOf(volume); !known.empty())
         // A copy of the whole disk may lie beside it.
-        return known == device || volumeOn(known) != volume ? known : device;
+        return known == device || !isSame(volumeOn(known), volume) ? known : device;
     if (!isNew) return device;
-    const bool isTaken = !book.volumeOf(device).empty();
-    std::string name = isTaken ? "/dev/volume-" + volume : device;  // its folder is always there
+    std::string name = device;
+    for (int number = 1; !book.volumeOf(name).empty(); ++number)  // its folder is always there
+        name =
+            "/dev/volume-" + std::string(uuidOf(volume)) + (number > 1 ? "-" + std::to_string(number) : "");
     book.add(volume, name);
     return name;
 }
 
+std::string namesakeText(const std::string& device) {
+    const std::string volume = volumeOn(device), uuid(uuidOf(volume));
+    const Book book;
+    const std::string other = volume.empty() || !book.nameOf(volume).empty() ? "" : book.nameOf(uuid);
+    if (other.empty() || isSame(volumeOn(other), volume)) return {};
+    return device + " has the number of another disk, whose images are called " + other +
+           ", and gets images of its own. If it has taken that one's place, this lets those go on: sed -i " +
+           forShell("s/^" + uuid + beforeCarrier + "[^ ]*/" + uuid + "/") + ' ' + forShell(book.file());
+}
+
 std::string deviceOfVolume(const std::string& name) {
     const std::string volume = Book().volumeOf(name);
-    if (volume.empty() || volumeOn(name) == volume) return volume.empty() ? std::string() : name;
+    if (volume.empty() || isSame(volumeOn(name), volume)) return volume.empty() ? std::string() : name;
     std::error_code error;
     for (const std::string& each : namesIn("/sys/class/block", error))
-        if (const std::string device = "/dev/" + each; volumeOn(device) == volume) return device;
+        if (const std::string device = "/dev/" + each; isSame(volumeOn(device), volume)) return device;
     return {};
 }
 

@@ -12,6 +12,10 @@ namespace zar {
 // one. A file is known by its path, and so is a volume that no file system tells apart from others.
 std::string imageNameOf(const std::string& device, bool isNew = false);
 
+// What to tell of a device whose file system has the number of another disk's, of which there are images: it
+// is a copy, or somebody has made it so. Else empty.
+std::string namesakeText(const std::string& device);
+
 // The device that has the volume of such a name now; empty when this machine doesn't know the volume, or it
 // is not there.
 std::string deviceOfVolume(const std::string& name);

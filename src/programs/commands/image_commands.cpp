@@ -141,6 +141,7 @@ Rc checkVolumes(Console& console, const CommandLine& line) {
                                                         "one. Name what it leads to.");
         if (!error && volume.size() == 0)
             return console.refuse(rc::notFound, typed + " is empty: there is nothing to save.");
+        if (const std::string namesake = namesakeText(path.c_str()); !namesake.empty()) console.say(namesake);
     }
     return {};
 }
