@@ -206,6 +206,7 @@ private:
     std::u16string lookedAround_;         // that folder, when single files are
     std::set<std::uint64_t> namesKnown_;  // by their mark: files that an earlier day has under one of them
     std::uint32_t keptShorter_ = 0;       // objects with another class, which keeps less
+    std::uint32_t waiting_ = 0;           // changed ones, until their class lets them go
     std::uint64_t sentWhole_ = 0;         // bytes of files that have changed, perhaps hardly
     FoldersRead read_;
     std::uint32_t looks_ = 0;     // so many times they were read again
@@ -250,6 +251,7 @@ Rc IncrementalWalk::prepare() {
 Rc IncrementalWalk::finish() {
     if (const Rc rc = mayLookAgain() ? lookAgain() : settleDoubts(); rc.failed()) return rc;
     if (keptShorter_ != 0) nlPrintf(24501, keptShorter_);
+    if (waiting_ != 0) nlPrintf(27920, waiting_);
     constexpr std::uint64_t much = 100 << 20;
     if (sentWhole_ >= much) nlPrintf(24642, sentWhole_ >> 20);
     if (!inventory_.isOnDisk()) return {};
@@ -751,6 +753,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
         if (changed) noteSentWhole(object, attrib);
         return baQueueObject(object, entry);
     }
+    if (!isDue && changed && looks_ == 0) ++waiting_;
     if (!isDue && (change != AttribChange::equal || absolute)) {
         ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
                   object.ll, static_cast<int>(group.frequency));
