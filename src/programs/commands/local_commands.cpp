@@ -49,6 +49,7 @@
 #include "vss/managed_capacity.h"
 #include "vss/remote_exposure.h"
 #include "vss/storage_restore.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -425,6 +426,8 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     const Rc result = ended.result();
     constexpr Rc told[] = {rc::volumeLocked, rc::notUsable, rc::copyProviderFailed};
     if (revert && std::ranges::find(told, result) != std::end(told)) console.noteFailure(result, {});
+    if (result == Rc(abortReason::noMatch))
+        console.failMissing("'zarc query local' with the same name tells which versions have it.");
     endRestore(client, console, *begun, result);
     return result;
 }
