@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <limits>
 #include <vector>
 
 #include "platform/errors.h"
@@ -77,6 +78,12 @@ DWORD copyFileData(HANDLE from, HANDLE to, std::uint64_t size, const CopyNews& c
     if (!source || !target) return GetLastError();
     if (source->descriptor() < 0 || target->descriptor() < 0) return ERROR_NOT_SUPPORTED;
     return errorFromErrno(copyData(source->descriptor(), target->descriptor(), size, copied));
+}
+
+std::uint64_t nextData(const Descriptor& file, std::uint64_t at) {
+    const off_t data = lseek(file.number(), static_cast<off_t>(at), SEEK_DATA);
+    if (data < 0) return errno == ENXIO ? std::numeric_limits<std::uint64_t>::max() : at;
+    return static_cast<std::uint64_t>(data);
 }
 
 }  // namespace zar

@@ -21,6 +21,10 @@ int copyData(int from, int to, std::uint64_t size, const CopyNews& copied = {});
 // Of files that the engine has opened. Answers 0 or a Win32 code.
 DWORD copyFileData(HANDLE from, HANDLE to, std::uint64_t size, const CopyNews& copied);
 
+// Where a file has data, from there on; the largest number when it has none. Holes are skipped: anybody's
+// file may be one of exabytes.
+std::uint64_t nextData(const Descriptor& file, std::uint64_t at);
+
 // With everything that belongs to the file: owner, mode, times, attributes and access lists. The copy has its
 // name when it is whole; a name that is taken stays. Answers 0 or an errno. An owner that may not be given is
 // left out.

@@ -10,7 +10,6 @@
 #include <cstring>
 #include <ctime>
 #include <filesystem>
-#include <limits>
 #include <set>
 #include <thread>
 
@@ -144,13 +143,6 @@ struct State {
                a.written.tv_nsec == b.written.tv_nsec;
     }
 };
-
-// Holes are skipped: anybody's file may be one of exabytes.
-std::uint64_t nextData(const Descriptor& file, std::uint64_t at) {
-    const off_t data = lseek(file.number(), static_cast<off_t>(at), SEEK_DATA);
-    if (data < 0) return errno == ENXIO ? std::numeric_limits<std::uint64_t>::max() : at;
-    return static_cast<std::uint64_t>(data);
-}
 
 // Web pages and scripts have one open for a moment, again and again: who looks in between sees nobody.
 bool isWorkedWith(const std::string& database) {

@@ -10,9 +10,11 @@
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <limits>
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/files/data_copy.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/files/object_ref.h"
@@ -88,13 +90,16 @@ private:
     bool isStill_ = false;
 };
 
-bool isSameFile(const Descriptor& one, const Descriptor& other) {
+bool isSameFile(const Descriptor& one, const Descriptor& other, Writer::Deadline until) {
     constexpr int how = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
     const Descriptor a(::open(one.path().c_str(), how)), b(::open(other.path().c_str(), how));
     std::vector<BYTE> ofA(1 << 16), ofB(ofA.size());  // for many small files, too
     DWORD countA = 1, countB = 1;
-    while (countA > 0) {
-        if (!a.open() || !b.open() || !a.read(ofA, countA) || !b.read(ofB, countB) || countA != countB ||
+    for (std::uint64_t at = 0; countA > 0; at += countA) {
+        if (!a.open() || !b.open() || std::chrono::steady_clock::now() >= until) return false;
+        at = std::min(nextData(a, at), nextData(b, at));
+        if (at == std::numeric_limits<std::uint64_t>::max()) break;
+        if (!a.read(ofA, countA, &at) || !b.read(ofB, countB, &at) || countA != countB ||
             !std::equal(ofA.begin(), ofA.begin() + countA, ofB.begin()))
             return false;
     }
@@ -102,19 +107,19 @@ bool isSameFile(const Descriptor& one, const Descriptor& other) {
 }
 
 // A copy is new, what is in it need not be: files that did not change look as they did before, so that
-// they are not backed up again.
-void keepTimes(const Descriptor& live, const Descriptor& copy) {
+// they are not backed up again. Who owns them may make that take as long as he likes.
+void keepTimes(const Descriptor& live, const Descriptor& copy, Writer::Deadline until) {
     struct stat facts, copied;
     if (!live.open() || !copy.open() || fstat(live.number(), &facts) != 0 ||
         fstat(copy.number(), &copied) != 0)
         return;
     const mode_t type = copied.st_mode & S_IFMT;
     if ((facts.st_mode & S_IFMT) != type) return;
-    if (type == S_IFREG && (facts.st_size != copied.st_size || !isSameFile(live, copy))) return;
+    if (type == S_IFREG && (facts.st_size != copied.st_size || !isSameFile(live, copy, until))) return;
     std::error_code error;
     if (type == S_IFDIR)
         for (const std::string& name : namesIn(copy.path(), error))
-            keepTimes(lookFor(name, &live), lookFor(name, &copy));
+            keepTimes(lookFor(name, &live), lookFor(name, &copy), until);
     const timespec times[2] = {facts.st_atim, facts.st_mtim};
     utimensat(copy.number(), "", times, AT_EMPTY_PATH);
 }
@@ -509,6 +514,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     // Nobody puts anything else there any more, but what is in a copy may still change.
     if (fchown(folder.number(), geteuid(), getegid()) != 0) return errorFromErrno(errno);
+    const auto compared = std::chrono::steady_clock::now() + longest;
     for (std::size_t i = 0; i < component.files.size(); ++i) {
         const std::string &file = component.files[i], name = std::to_string(i);
         struct stat live, copied;
@@ -516,7 +522,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
             lstat(file.c_str(), &live) != 0 || (S_ISLNK(copied.st_mode) && !S_ISLNK(live.st_mode)))
             return ERROR_FILE_NOT_FOUND;
         const std::string copy = directory + '/' + name;
-        keepTimes(lookFor(file), lookFor(name, &folder));
+        keepTimes(lookFor(file), lookFor(name, &folder), compared);
         copies.push_back({file, copy});
         std::vector<std::string> others;
         if (isOfOwners())
