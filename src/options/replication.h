@@ -14,6 +14,9 @@ void optPrintReplServer(const ReplServer& server);
 // mode on when there is one.
 void optMarkReplServers(clientOptions& options);
 
+// Where it listens; one that names a single port has that for both.
+std::int32_t optReplicaPort(const ReplServer& server, bool tls);
+
 // True for a text that can stand in an options file as one word: without blanks,
 // control characters and quotes. What a server sends must not add lines of its own.
 bool optIsPlainWord(std::u16string_view text);

@@ -44,6 +44,11 @@ Rc chooseServer(clientOptions& options, std::u16string_view name) {
 
 }  // namespace
 
+std::int32_t optReplicaPort(const ReplServer& server, bool tls) {
+    const std::int32_t port = tls ? server.sslPort : server.tcpPort;
+    return port != 0 ? port : tls ? server.tcpPort : server.sslPort;
+}
+
 bool optIsPlainWord(std::u16string_view text) {
     return !text.empty() && std::ranges::none_of(text, [](char16_t c) {
         return c == u'"' || c == u'\'' || CharIsSpace(c) || CharIsCntrl(c);

@@ -12,6 +12,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
+#include "options/replication.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/transport/comm_info.h"
@@ -287,7 +288,7 @@ Rc SessionObject::commInfo(const clientOptions& options, CommInfo& info) {
             attr.failoverServerName = server->name;
             attr.onFailoverServer = true;
             address = toUtf8(server->address);
-            target = {address, attr.ssl ? server->sslPort : server->tcpPort, {}};
+            target = {address, optReplicaPort(*server, attr.ssl), {}};
         }
     }
     info.largeVerbs = attr.largeVerbs;

@@ -6,6 +6,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/replication.h"
 #include "options/server_options.h"
 #include "session/codes.h"
 #include "session/conversation/server_events.h"
@@ -66,8 +67,7 @@ Rc failOver(SessionObject& session, Rc failure) {
     }
     const bool tls = options->ssl &&
                      (options->commMethod == CommMethod::tcpip || options->commMethod == CommMethod::v6Tcpip);
-    (void)cuLogEvent(everybody, &session, 2107, server->name, server->address,
-                     tls ? server->sslPort : server->tcpPort);
+    (void)cuLogEvent(everybody, &session, 2107, server->name, server->address, optReplicaPort(*server, tls));
     goDirect(session);
     attr.mode = SessionMode::failover;
     attr.onFailoverServer = true;

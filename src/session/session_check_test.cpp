@@ -123,7 +123,8 @@ TEST_F(SessionCheck, theReplicaServesWhereTheServerFails) {
     ReplServer entry;
     entry.name = u"REPLICA";
     entry.address = replica.options().tcpServerAddress;
-    entry.tcpPort = replica.options().tcpPort;
+    entry.tcpPort = 0;
+    entry.sslPort = replica.options().tcpPort;  // the only one that it names
     entry.used = true;
     options.replServers = {entry};
     options.myReplicationServers = {u"replica"};
@@ -211,13 +212,14 @@ protected:
         peer_.enhancedResponse.numReplServers = 1;
         name(0, "REPLICA", "replica.example.com", "1500");
     }
-    void name(std::size_t i, std::string_view server, std::string_view address, std::string_view port) {
+    void name(std::size_t i, std::string_view server, std::string_view address, std::string_view port,
+              std::string_view sslPort = "1542") {
         static constexpr std::uint8_t guid[16] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16};
         verb::ReplServer& record = peer_.enhancedResponse.replServers[i];
         record.serverName = server;
         record.hlAddress = address;
         record.llAddress = port;
-        record.SSLPORT = std::string_view("1542");
+        record.SSLPORT = sslPort;
         record.GUID = guid;
     }
     Options signOn() {
@@ -232,8 +234,8 @@ protected:
 
 TEST_F(FailoverList, goesIntoTheOptions) {
     peer_.enhancedResponse.numReplServers = 3;
-    name(1, "SECOND", "10.0.0.2", "70000");  // no port
-    name(2, "THIRD", "10.0.0.3", "1501");
+    name(1, "SECOND", "10.0.0.2", "70000", "");  // no port
+    name(2, "THIRD", "10.0.0.3", "");            // that of TLS alone
     const Options options = signOn();
     ASSERT_EQ(options->replServers.size(), 2u);
     EXPECT_EQ(options->replServers[0].name, u"REPLICA");

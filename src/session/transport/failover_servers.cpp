@@ -39,7 +39,7 @@ std::u16string guidText(ByteView guid) {
 bool isUsable(const ReplServer& server) {
     const auto isAddress = [](char16_t c) { return c > u' ' && c <= u'~'; };
     return optIsPlainWord(server.name) && optIsPlainWord(server.address) && !server.guid.empty() &&
-           std::ranges::all_of(server.address, isAddress) && server.tcpPort != 0;
+           std::ranges::all_of(server.address, isAddress) && (server.tcpPort != 0 || server.sslPort != 0);
 }
 
 Rc readServer(const verb::ReplServer& record, const TextRules& rules, ReplServer& server) {
