@@ -102,6 +102,18 @@ private:
     bool isLink_ = false, isSame_ = false;
 };
 
+// A backup passes over holes, which a comparison reads: anybody's file may have some of terabytes.
+bool isSentSooner(const fileSpec_t& spec) {
+    constexpr LONGLONG many = 1 << 30;
+    DWORD error = 0;
+    FILE_STANDARD_INFO facts;
+    const FileHandle file(uc_CreateFile(fmGetFullName(fmResolved(spec)), FILE_READ_ATTRIBUTES,
+                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
+                                        FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    return GetFileInformationByHandleEx(file.get(), FileStandardInfo, &facts, sizeof facts) &&
+           facts.EndOfFile.QuadPart - facts.AllocationSize.QuadPart > many;
+}
+
 Rc findActive(SessionObject& session, const fileSpec_t& spec, std::optional<BackupObject>& active) {
     if (const Rc rc = cuBackQryEnh(session, {.spec = spec, .objType = ObjType::file}); rc.failed()) return rc;
     return forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) { active = object; });
@@ -117,6 +129,7 @@ Rc ContentComparison::compare(const std::shared_ptr<SessionObject>& session, std
     });
     restoreObj restObj(session, RestoreMode::restore, {}, {.keyRing = newKeyRing(*session, MayPrompt::no)});
     for (File& file : files) {
+        if (isSentSooner(*file.spec)) continue;
         std::optional<BackupObject> active;
         if (const Rc rc = findActive(*session, *file.spec, active); rc.failed()) return rc;
         if (!active || active->record.isDelta()) continue;  // a difference alone tells nothing
