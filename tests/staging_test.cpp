@@ -39,6 +39,9 @@ TEST(Staging, ofDeadProcessesGoes) {
         ASSERT_EQ(chown(folder.c_str(), 12345, 12345), 0);
         EXPECT_EQ(baGetStagingDirectory(u"changes", StagingOf::process, CleanUp::no, again),
                   rc::accessDenied);
+        ASSERT_EQ(fioMakeDirs(dead), Rc());
+        EXPECT_EQ(baCleanupStagingDirectory(), Rc());
+        EXPECT_TRUE(psFileExists(dead)) << "its owner may have moved there what somebody else has";
         ASSERT_EQ(chown(folder.c_str(), 0, 0), 0);
     }
     EXPECT_EQ(baGetStagingDirectory(std::u16string(1279, u'x'), StagingOf::all, CleanUp::no, again),

@@ -64,6 +64,13 @@ std::u16string baGetStagingRoot() {
     return root.append(mark) += u'\\';
 }
 
+// Everybody may make folders where this one lies by default: who owns it gets all that is staged, and may
+// have put into it what he could not delete himself.
+static bool isRootOfStranger() {
+    return optGetCurrentOptions()->stagingDirectory.empty() &&
+           !strangerOwning(typedPathOf(psGetDefaultStagingDir())).empty();
+}
+
 Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp before,
                          std::u16string& directory) {
     constexpr std::string_view operation = "baGetStagingDirectory()";
@@ -87,10 +94,7 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
         if (wasThere) psMakePrivate(own);
     }
     if (rc.ok()) rc = fioMkDirPath(parsed);
-    // Everybody may make folders where this one lies by default: who owns it gets all that is staged.
-    if (rc.ok() && optGetCurrentOptions()->stagingDirectory.empty() &&
-        !strangerOwning(typedPathOf(psGetDefaultStagingDir())).empty())
-        rc = rc::accessDenied;
+    if (rc.ok() && isRootOfStranger()) rc = rc::accessDenied;
     if (rc.failed())
         return failedStep(TR_GENERAL, operation, formatText(u"fioMkDirPath('%s') failed", directory), rc);
     directory.pop_back();
@@ -116,7 +120,7 @@ Rc baReleaseStagingDirectory(const std::u16string& directory) {
 Rc baCleanupStagingDirectory() {
     if (!cleansUp(optGetCurrentOptions()->appType)) return {};
     const std::u16string root = baGetStagingRoot();
-    if (root.find(mark) == root.npos || !psFileExists(root)) return {};
+    if (root.find(mark) == root.npos || !psFileExists(root) || isRootOfStranger()) return {};
     std::vector<FoundEntry> entries;
     if (const Rc rc = psFileEnumEntries(entries, root, u"*", Subdirectories::no, EntryKinds::directories);
         rc.failed())
