@@ -171,6 +171,14 @@ Rc baUpdateGroupLeader(SessionObject& session, const GroupLeader& leader) {
     });
 }
 
+Rc baExpireGroup(SessionObject& session, const GroupLeader& leader) {
+    std::vector<BackupObject> found;
+    const Rc rc = find(session, leader.spec, leader.type, ObjState::active, found);
+    if (rc.failed() || found.empty()) return rc;
+    return changeAlone(session,
+                       [&] { return cuBackDel(session, leader.spec, leader.type, leader.attrib.cgNum); });
+}
+
 Rc baAssignMembersToGroup(SessionObject& session, std::uint8_t type, std::uint64_t leader,
                           std::span<const std::uint64_t> members) {
     const std::size_t most = std::clamp<std::size_t>(session.attr.txnGroupLimit, 1, 256);

@@ -42,6 +42,8 @@ Rc baCreateGroupLeader(SessionObject& session, const GroupLeader& leader, std::u
 // From now on restores see the group. rc::groupInconsistent when another leader has the temporary name.
 Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t id);
 Rc baUpdateGroupLeader(SessionObject& session, const GroupLeader& leader);
+// The last group of the name and type has a successor of another type. None is fine.
+Rc baExpireGroup(SessionObject& session, const GroupLeader& leader);
 
 // As many as there are.
 Rc baAssignMembersToGroup(SessionObject& session, std::uint8_t groupType, std::uint64_t leader,

@@ -154,7 +154,10 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
     }
     if (status && status->getMax() > before) return console.refuse(rc::groupInconsistent, stays);
     const SessionLock lock(*session);
-    return baCloseGroup(*session, group, groups);
+    const Rc closed = baCloseGroup(*session, group, groups);
+    if (closed.failed() || !isFull) return closed;
+    // Else a differential one from before would count as there for good.
+    return baExpireGroup(*session, {.spec = leader, .attrib = attrib, .type = ObjType::groupDiff});
 }
 
 Rc queryFileGroups(Client& client, Console& console, const CommandLine& line) {
