@@ -342,6 +342,17 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
+// The newest one of a folder that was kept by itself; 0 for none.
+static int versionOf(Console& console, const std::string& typed) {
+    std::vector<CDataContainer> versions;
+    if (listVersions(console, versions).failed()) return 0;
+    int newest = 0;
+    for (const CDataContainer& version : versions)
+        if (versionFolder(version) == withoutSlash(changedPath(typed)))
+            newest = std::max(newest, version.number());
+    return newest;
+}
+
 Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) return console.refuse("Which files? For example: zarc restore /srv/file -local=2");
@@ -371,9 +382,18 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     const auto storedAsLast = [&](const std::string& typed) {
         return storedIn(files, pathIn(folder, files, typed));
     };
-    if (sources.size() > 1)
+    if (sources.size() > 1) {
+        const std::string& last = sources.back();
+        const int own =
+            namesFolder(last) || storedAsLast(last) != Stored::nothing ? 0 : versionOf(console, last);
+        if (own != 0)
+            return console.refuse(
+                formatNarrow("%s has versions of its own: 'zarc restore %s -local=%d'. As the "
+                             "place for the others it ends in a /. Nothing was restored.",
+                             last, forShell(last), own));
         if (const Rc rc = takePlace(console, line, sources, storedAsLast, destination); rc.failed())
             return rc;
+    }
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
         if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
