@@ -284,6 +284,25 @@ Rc queryLocal(Client& client, Console& console, const CommandLine& line) {
     return {};
 }
 
+// Folders that one command has kept share a snapshot.
+static void tellWhatHoldsRoom(Console& console, const std::vector<CDataContainer>& gone,
+                              const std::vector<CDataContainer>& before) {
+    std::string others;
+    for (const CDataContainer& version : before) {
+        const std::u16string& set = version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
+        const auto isIt = [&](const CDataContainer& one) { return one.getDcId() == version.getDcId(); };
+        const auto sharesIt = [&](const CDataContainer& one) {
+            return one.getProperty(LmProperty::LM_SNAPSHOTSET_ID) == set;
+        };
+        if (!set.empty() && componentOf(version).empty() && std::ranges::none_of(gone, isIt) &&
+            std::ranges::any_of(gone, sharesIt))
+            others += formatNarrow(" %d", version.number());
+    }
+    if (!others.empty())
+        console.say("Its room is free once what the same snapshot holds is deleted, too: zarc delete local" +
+                    others);
+}
+
 Rc deleteLocal(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty())
         return console.refuse("Which version, or those of which folder? 'zarc query local' lists all.");
@@ -323,8 +342,10 @@ Rc deleteLocal(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const Rc rc = CLocalPolicyManager().lpmDelete(*session, ids);
-    if (rc.ok()) console.say(ids.size() == 1 ? "It is deleted." : "They are deleted.");
-    return rc;
+    if (rc.failed()) return rc;
+    console.say(ids.size() == 1 ? "It is deleted." : "They are deleted.");
+    tellWhatHoldsRoom(console, meant, versions);
+    return {};
 }
 
 Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
