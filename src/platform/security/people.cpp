@@ -157,9 +157,11 @@ PeopleThere peopleOf(std::u16string_view folder) {
     const LinuxPath path(folder);
     const std::optional<PeopleThere> around = registeredAround(path.view());
     PeopleThere there = around.value_or(PeopleThere{{}, 0, People().computer()});
+    // Anybody may have folders in folders without end, and each of them is asked about.
+    constexpr std::size_t highest = 100;
     std::size_t up = 0;
     goUp(path.openFolder().number(), [&](int directory, const struct stat& facts) {
-        if (around && up == around->below) return false;
+        if (up == highest || (around && up == around->below)) return false;
         const std::size_t below = up++;
         if (facts.st_uid != 0 || othersMayWrite(directory, facts)) return true;
         struct stat theirs, own;
