@@ -1,6 +1,7 @@
 #include "vss/restore_choice.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/text/dates.h"
 
@@ -19,18 +20,32 @@ VssRestoreChoice vssChooseRestores(std::vector<VssCandidate> candidates, std::u1
     std::ranges::stable_sort(candidates, std::ranges::greater(),
                              [](const VssCandidate& one) { return one.backup.id; });
     VssRestoreChoice choice;
-    std::vector<std::u16string> taken;
+    struct Taker {
+        dsDate then;
+        std::size_t turn = 0;
+    };
+    std::map<std::u16string, Taker> taken;
     for (VssCandidate& one : candidates) {
-        const auto lies = [&](const std::vector<std::u16string>& places) {
-            return std::ranges::any_of(one.places, [&](const auto& place) {
-                return std::ranges::find(places, place) != places.end();
-            });
-        };
-        if (lies(taken) || (isPlace(name) && !lies({std::u16string(name)}))) continue;
-        taken.insert(taken.end(), one.places.begin(), one.places.end());
-        const dsDate& newest = candidates.front().backup.component.backupTime;
-        const bool isOld = dateDiffDays(newest, one.backup.component.backupTime) > longAgo;
-        (name.empty() && isOld && !one.isThere ? choice.givenUp : choice.wanted).push_back(std::move(one));
+        if (isPlace(name) && std::ranges::find(one.places, name) == one.places.end()) continue;
+        const dsDate& then = one.backup.component.backupTime;
+        bool isShared = false, isWhollyTaken = !one.places.empty(), isInTheWay = false;
+        for (const std::u16string& place : one.places) {
+            const auto found = taken.find(place);
+            if (found == taken.end()) {
+                isWhollyTaken = false;
+                continue;
+            }
+            isShared = true;
+            isInTheWay |= found->second.then != then;
+            one.turn = std::max(one.turn, found->second.turn + 1);
+        }
+        // Two of one backup may share a file, as that with their settings. Who names it gets one of them.
+        if (isShared && (isPlace(name) || isWhollyTaken)) continue;
+        if (!isInTheWay)
+            for (const std::u16string& place : one.places) taken[place] = {then, one.turn};
+        const bool isOld = dateDiffDays(candidates.front().backup.component.backupTime, then) > longAgo;
+        const bool isGivenUp = isInTheWay || (name.empty() && isOld && !one.isThere);
+        (isGivenUp ? choice.givenUp : choice.wanted).push_back(std::move(one));
     }
     return choice;
 }

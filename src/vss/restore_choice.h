@@ -1,6 +1,7 @@
 // Which backups of a writer's components come back when several could: one for each place.
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,7 @@ struct VssCandidate {
     VssStoredBackup backup;
     std::vector<std::u16string> places;  // where its files were; none when nobody can tell
     bool isThere = false;                // something is in one of them now
+    std::size_t turn = 0;                // those that share a file come back one after the other
 };
 
 struct VssRestoreChoice {

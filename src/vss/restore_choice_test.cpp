@@ -48,5 +48,16 @@ TEST(RestoreChoice, bringsTheNewestToEachPlace) {
     EXPECT_FALSE(vssIsAmbiguous(wanted, u"15")) << "a group means all that is in it";
 }
 
+TEST(RestoreChoice, bringsAllThatShareAFile) {
+    VssCandidate books = backup(u"books", 12, 1, u"C:\\books"), till = backup(u"till", 12, 1, u"C:\\till"),
+                 former = backup(u"former", 11, 1, u"C:\\former");
+    for (VssCandidate* const one : {&books, &till, &former}) one->places.push_back(u"C:\\settings");
+    const VssRestoreChoice choice = vssChooseRestores({books, till, former}, u"");
+    ASSERT_EQ(choice.wanted.size(), 2u);
+    EXPECT_NE(choice.wanted[0].turn, choice.wanted[1].turn);
+    ASSERT_EQ(choice.givenUp.size(), 1u) << "it would bring older settings";
+    EXPECT_EQ(choice.givenUp.front().backup.component.componentName, u"former");
+}
+
 }  // namespace
 }  // namespace zar

@@ -390,7 +390,8 @@ Rc bringOutOfMachines(Console& console, Client& client, const std::shared_ptr<Se
 
 // Those that come back, and a word about the others.
 Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session, const std::string& typed,
-                 std::vector<VssStoredBackup>& backups, KeyOutput& documents) {
+                 std::vector<VssStoredBackup> backups, KeyOutput& documents,
+                 std::vector<std::vector<VssStoredBackup>>& turns) {
     std::vector<VssCandidate> candidates;
     FirstFailure unread;
     for (VssStoredBackup& one : backups) {
@@ -417,8 +418,10 @@ Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session
     for (const VssCandidate& one : choice.givenUp)
         console.say(nameOf(one) + " was last backed up at " + dateToString(one.backup.component.backupTime) +
                     " and stays away. It comes back when you name it.");
-    backups.clear();
-    for (const VssCandidate& one : choice.wanted) backups.push_back(one.backup);
+    for (const VssCandidate& one : choice.wanted) {
+        turns.resize(std::max(turns.size(), one.turn + 1));
+        turns[one.turn].push_back(one.backup);
+    }
     return {};
 }
 
@@ -544,13 +547,19 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     backups.erase(inMachines.begin(), inMachines.end());
     keepNewestReadable(session, backups);
     KeyOutput documents(console, "the databases");
-    if (const Rc rc = chooseBackups(console, session, component, backups, documents); rc.failed()) return rc;
-    if (backups.empty())
+    std::vector<std::vector<VssStoredBackup>> turns;
+    if (const Rc rc = chooseBackups(console, session, component, std::move(backups), documents, turns);
+        rc.failed())
+        return rc;
+    if (turns.empty())
         return console.refuseMissing("There is no backup of " + operands.back() +
                                      noneUntilThen(line.options, "query writerbackup"));
     if (target.isOriginal())
         if (const Rc rc = refuseOldPlacesOfOthers(console); rc.failed()) return rc;
-    return bringAllBack(console, client, session, backups, target, documents);
+    FirstFailure failure;
+    for (std::vector<VssStoredBackup>& turn : turns)
+        if (!turn.empty()) failure.note(bringAllBack(console, client, session, turn, target, documents));
+    return failure.result();
 }
 
 // All are ready before the first one begins: they share the snapshot.
