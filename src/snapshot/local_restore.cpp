@@ -368,12 +368,26 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     return mayBeCopied ? RestoreKind::buildList(restObj, spec) : rc;
 }
 
+// Nobody has typed a folder for a component: that in which all of it lies.
+static std::string folderOf(const restoreSpec& spec, const RestoreList& list) {
+    if (!spec.extras.find<GroupRestore>()) return typedPathOf(fmGetRealPathName(spec.srcFileSpec));
+    std::optional<std::string> folder;
+    for (std::size_t i = 0; i < list.count(); ++i) {
+        const restListEntry entry = list.entry(i);
+        if (entry.spec != &spec) continue;
+        const std::string path = typedPathOf(entry.fs, entry.hl, {});
+        if (!folder) folder = path;
+        while (!(path + '/').starts_with(*folder + '/')) folder->resize(folder->rfind('/'));
+    }
+    return folder && !folder->empty() ? *folder : "/";
+}
+
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (restObj.list.empty()) return RestoreKind::process(restObj, unit);
     const RestoreList::Use use(restObj.list);
     std::string names;
     for (const restoreSpec* const spec : unit)
-        names += (names.empty() ? "" : ", ") + typedPathOf(fmGetRealPathName(spec->srcFileSpec));
+        names += (names.empty() ? "" : ", ") + folderOf(*spec, restObj.list);
     restObj.tellText(nlMsgTextW(13055, names));
     const Rc rc = CopyRun(restObj, unit).run();
     if (rc.failed() && rc != rc::abortedByUser && rc != rc::nothingTried)
