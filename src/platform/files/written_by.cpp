@@ -13,8 +13,8 @@
 namespace zar {
 
 std::string whoElseWroteText(const std::string& file) {
-    if (geteuid() != 0) return {};
     if (const std::string owner = otherOwning(file); !owner.empty()) return file + " belongs to " + owner;
+    if (geteuid() != 0) return {};
     const LinuxPath place(file, Folder::Links::trusted);
     const Descriptor opened(place.open(O_PATH));
     const Descriptor folder(openat(place.folder(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
