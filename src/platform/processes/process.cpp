@@ -1,6 +1,7 @@
 #include "platform/processes/process.h"
 
 #include <fcntl.h>
+#include <linux/keyctl.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -168,6 +169,8 @@ std::vector<char*> environmentForOthers() {
     }
     if (isOthers) {
         setsid();
+        // Whoever has the keyring of a session may read the keys in it, such as tickets.
+        syscall(SYS_keyctl, KEYCTL_JOIN_SESSION_KEYRING, nullptr);
         const auto kept = static_cast<unsigned>(report);
         if (kept > 3) close_range(3, kept - 1, 0);
         close_range(kept + 1, ~0U, 0);
