@@ -134,7 +134,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
                 if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
         // Databases that their programs have copied, where the pieces were not made at one moment.
         for (const VolumeRecord& volume : record.volumes)
-            for (const auto& [place, copy, folder] : volume.copies) {
+            for (const auto& [place, copy, folder, around] : volume.copies) {
                 const bool isInside = isBelow(place, top);
                 if (copy.empty() || copy == place || (!isInside && !isBelow(top, place))) continue;
                 const DWORD error = isInside ? mountLive(copy, spot + place.substr(top.size()))

@@ -523,7 +523,13 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
             if (!moves && hasNumbers && copied.folder != 0 &&
                 numberOf(directory + at.substr(0, at.rfind('/') + 1)) != copied.folder)
                 continue;
-            view->replace(at, stays ? directory + at : copied.copy, moves ? copied.folder : 0);
+            // Who owns the folder may have given its name to another one.
+            const bool isHeld = !stays && copied.around;
+            view->replace(at,
+                          stays    ? directory + at
+                          : isHeld ? copied.around->path() + at.substr(at.rfind('/'))
+                                   : copied.copy,
+                          moves && !isHeld ? copied.folder : 0);
         }
     current<Machine>()->paths().mapVolume(snapshots_[index].device, directory, std::move(view));
     return 0;

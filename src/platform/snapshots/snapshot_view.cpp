@@ -24,7 +24,9 @@ void SnapshotView::replace(std::string_view path, std::string copy, std::uint64_
         std::erase_if(names, [&](const Name& one) { return one.name == name.name; });
         names.push_back(name);
     };
-    if (name.copy != live_ + std::string(path)) copies_.push_back(name.copy);
+    // What is reached by an open folder is the live one.
+    if (name.copy != live_ + std::string(path) && !name.copy.starts_with("/proc/self/fd/"))
+        copies_.push_back(name.copy);
     // A folder that was replaced before is read where its copy is.
     if (std::string folder; slash > 0 && find(path.substr(0, slash), folder)) add(folder);
     add(std::string(path.substr(0, slash)));

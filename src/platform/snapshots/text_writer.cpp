@@ -524,12 +524,14 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         const std::string copy = directory + '/' + name;
         keepTimes(lookFor(file), lookFor(name, &folder), compared);
         copies.push_back({file, copy});
-        std::vector<std::string> others;
+        std::vector<OthersFile> others;
         if (isOfOwners())
             if (const DWORD error = findOthersFiles(file, copy, others)) return error;
-        for (const std::string& other : others) {
-            const std::string at = file + '/' + other;
-            copies.push_back({at, at});
+        for (const OthersFile& other : others) {
+            const std::string at = file + '/' + other.path;
+            struct stat around {};
+            if (fstat(other.around->number(), &around) != 0) return errorFromErrno(errno);
+            copies.push_back({at, at, around.st_ino, other.around});
         }
     }
     return 0;

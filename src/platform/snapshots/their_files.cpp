@@ -201,42 +201,45 @@ DWORD bringOthersFiles(const Descriptor& before, const Descriptor& now) {
     return own.stx_uid == 0 || !isSame ? 0 : bringOthers(before, now, own.stx_uid);
 }
 
-DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found) {
+DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<OthersFile>& found) {
     const Descriptor live = lookFor(folder), copied = lookFor(copy);
     struct statx own {};
     if (!look(live, own) || !copied.open()) return errorFromErrno(errno);
     if (!S_ISDIR(own.stx_mode)) return 0;
     struct Folder {
-        std::string path;     // "" for all
-        std::string missing;  // the outermost folder on the way that the copy lacks
+        std::string path;    // "" for all
+        OthersFile missing;  // the outermost folder on the way that the copy lacks
     };
     std::vector<Folder> left = {{}};
     while (!left.empty()) {
         const Folder one = std::move(left.back());
         left.pop_back();
-        const Descriptor opened = lookFor(one.path, &live);
+        const auto opened = std::make_shared<const Descriptor>(lookFor(one.path, &live));
         std::error_code error;
-        if (opened.open())
-            for (const std::string& name : namesIn(opened.path(), error)) {
+        if (opened->open())
+            for (const std::string& name : namesIn(opened->path(), error)) {
                 const std::string path = one.path.empty() ? name : one.path + '/' + name;
                 struct statx facts {};
-                const Descriptor its = lookFor(name, &opened);
+                const Descriptor its = lookFor(name, opened.get());
                 if (!its.open() && errno == ENOENT) continue;
                 if (!look(its, facts) || facts.stx_uid != own.stx_uid) {
-                    const std::string& stays = one.missing.empty() ? path : one.missing;
-                    if (found.empty() || found.back() != stays) found.push_back(stays);
+                    const OthersFile stays =
+                        one.missing.path.empty() ? OthersFile{path, opened} : one.missing;
+                    if (found.empty() || found.back().path != stays.path) found.push_back(stays);
                     if (found.size() > mostOfOthers) return ERROR_NOT_SUPPORTED;
                 } else if (S_ISDIR(facts.stx_mode)) {
                     struct statx there {};
-                    const bool isCopied =
-                        one.missing.empty() && look(lookFor(path, &copied), there) && S_ISDIR(there.stx_mode);
-                    left.push_back({path, isCopied ? "" : one.missing.empty() ? path : one.missing});
+                    const bool isCopied = one.missing.path.empty() && look(lookFor(path, &copied), there) &&
+                                          S_ISDIR(there.stx_mode);
+                    left.push_back({path, isCopied                   ? OthersFile()
+                                          : one.missing.path.empty() ? OthersFile{path, opened}
+                                                                     : one.missing});
                 }
             }
         if (error) return errorFromErrno(error.value());
     }
-    std::ranges::sort(found);
-    found.erase(std::ranges::unique(found).begin(), found.end());
+    std::ranges::sort(found, {}, &OthersFile::path);
+    found.erase(std::ranges::unique(found, {}, &OthersFile::path).begin(), found.end());
     return 0;
 }
 

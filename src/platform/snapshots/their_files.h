@@ -2,6 +2,7 @@
 // answer, and whoever has asked can't even be killed.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,9 +23,13 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder = nullptr);
 bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,
              std::vector<std::string>& found);
 
-// What a copy of a folder, made by the folder's owner, does not stand for: paths in the folder of what
-// belongs to somebody else, or of folders that the copy lacks and that hold such. Answers 0 or a Win32 code.
-DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found);
+// What a copy of a folder, made by the folder's owner, does not stand for: what belongs to somebody else, or
+// folders that the copy lacks and that hold such. Answers 0 or a Win32 code.
+struct OthersFile {
+    std::string path;                          // in the folder
+    std::shared_ptr<const Descriptor> around;  // where it lies, whatever that is called later
+};
+DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<OthersFile>& found);
 
 // Removes what has a name in a folder, a folder with all that its owner may remove: he can have put something
 // into it, or another one in its place, that he could not remove by himself. Answers 0 or a Win32 code.

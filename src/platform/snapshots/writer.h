@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
 #include "platform/snapshots/texts.h"
 
@@ -36,6 +37,8 @@ struct Copied {
     std::string copy;
     // The number of the folder that the live one lay in, which may have another name by now; 0: any.
     std::uint64_t folder = 0;
+    // That folder, open, when the live one is read there.
+    std::shared_ptr<const Descriptor> around = nullptr;
 };
 
 class Writer {
