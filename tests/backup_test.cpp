@@ -597,6 +597,66 @@ TEST_F(Backup, findsWhatGetsAnotherNameWhileItRuns) {
     EXPECT_EQ(told, std::vector<Rc>{rc::movesOn});
 }
 
+// It moves when nobody looks any more, and while the server is asked for its names.
+TEST_F(Backup, keepsOneNameOfALetterThatMoves) {
+    const fs::path cur = machine().linuxPath("data/cur/letter"),
+                   fresh = machine().linuxPath("data/new/letter");
+    const auto namesAtServer = [&] {
+        const std::multiset<std::string> names = atServer();
+        return names.count("/data/cur/letter") + names.count("/data/new/letter");
+    };
+    machine().write("data/new/another", "another");
+    machine().write("data/cur/letter", "a letter");
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+
+    struct MovesBack : RequestStep {
+        Rc ends(txnConCtx&, funcSpecInfo&, bool) override {
+            fs::rename(from, to);
+            return {};
+        }
+        fs::path from, to;
+    } movesBack;
+    movesBack.from = fresh, movesBack.to = cur;
+    fs::rename(cur, fresh);
+    {
+        BackupKinds kinds;
+        kinds.steps.push_back(&movesBack);
+        const Present<BackupKinds> present(kinds);
+        EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+        EXPECT_TRUE(fs::exists(cur));
+        EXPECT_EQ(namesAtServer(), 1U);
+    }
+
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+    fs::rename(cur, fresh);
+    struct Mail : Incremental {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            const Rc rc = tlFlushTxnSpec(ctx, spec);
+            if (!moved.exchange(true)) fs::rename(from, to);
+            return rc;
+        }
+        fs::path from, to;
+        std::atomic<bool> moved{false};
+    } mail;
+    mail.from = fresh, mail.to = cur;
+    const TestWatch watch(server, [&](const ReceivedVerb& received, std::uint16_t&) {
+        const TextRules rules = TextRules().with(Unicode::byMarker);
+        verb::BackQryEnhanced3 question;
+        const bool asksForAll =
+            received.read(question).ok() && question.ll.text(rules).find(u"letter") == std::u16string::npos;
+        if (mail.moved && asksForAll && question.hl.text(rules).ends_with(u"new\\") && fs::exists(cur))
+            fs::rename(cur, fresh);
+        return StorageServer::Intervention::none;
+    });
+    session = newSession();
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &mail;
+    const Present<BackupKinds> present(kinds);
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+    EXPECT_TRUE(fs::exists(fresh));
+    EXPECT_EQ(namesAtServer(), 1U);
+}
+
 // What lay in one of them may be in none when both are read.
 TEST_F(Backup, tellsOfFoldersThatAreExchangedWhileItRuns) {
     struct Exchange : Incremental {
@@ -724,7 +784,8 @@ TEST_F(Backup, givesUpWhatIsGoneWhenAllThatIsNewIsStored) {
     EXPECT_EQ(stored.count("/data/old/"), 0U);
 }
 
-// The first write to a page gives a file its date, and those that follow give it none until the page is on the disk.
+// The first write to a page gives a file its date, and those that follow give it none until the page is on
+// the disk.
 TEST_F(Backup, missesNothingThatIsWrittenThroughMemory) {
     machine().write("data/mapped", std::string(4096, '0'));
     const int file = open(machine().linuxPath("data/mapped").c_str(), O_RDWR | O_CLOEXEC);

@@ -23,10 +23,11 @@ public:
     struct File {
         fileSpec_t spec;
         attrib_t attrib;
+        std::uint64_t number = 0;  // MovedFiles::numberOf() it, where who missed it knows that
     };
-    void add(const fileSpec_t& spec, const attrib_t& attrib) {
+    void add(const fileSpec_t& spec, const attrib_t& attrib, std::uint64_t number = 0) {
         const std::lock_guard lock(mutex_);
-        files_.push_back({spec, attrib});
+        files_.push_back({spec, attrib, number});
         files_.back().spec.folder = nullptr;
     }
     bool empty() const {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
@@ -25,6 +26,7 @@
 #include "backup/walk/compared_files.h"
 #include "backup/walk/folders_read.h"
 #include "backup/walk/known_objects.h"
+#include "backup/walk/names_of_files.h"
 #include "backup/walk/operand_walk.h"
 #include "backup/walk/server_inventory.h"
 #include "base/codes.h"
@@ -171,7 +173,7 @@ private:
     bool wasApart(const Doubt& doubt);
 
     // --- What is known to have changed ---
-    Rc visitChanged(fileSpec_t object, bool withAllBelow);
+    Rc visitChanged(fileSpec_t object, bool withAllBelow, std::uint64_t number = 0);
     Rc expireDirectory(const fileSpec_t& directory);
 
     // --- What moves while the backup runs ---
@@ -181,8 +183,8 @@ private:
     FolderPtr openAgain(const std::u16string& path);
     FolderPtr openFolder(const std::u16string& path) const;
     Rc readAgain(const std::u16string& path);
-    bool wasSeenBefore(const fileSpec_t& file) const;
-    void noteNumber(std::u16string_view path, std::u16string_view name, std::uint64_t number);
+    void takeMissed();
+    bool wasSeenBefore(const fileSpec_t& file, std::uint64_t number) const;
     Rc giveUpOldNames();
     Rc giveUpMovedFolders();
     Rc tellExchanged();
@@ -212,13 +214,12 @@ private:
     std::uint32_t looks_ = 0;     // so many times they were read again
     std::uint64_t lastLook_ = 0;  // what has changed before, it has seen
     std::set<std::u16string> exchanged_, readAgain_;
-    // Which file each name led to, of folders whose names were changing: the key of the path, the number.
-    std::vector<std::pair<std::uint64_t, std::uint64_t>> numbers_;
-    std::unordered_set<std::uint64_t> foundLater_;  // numbers of files
-    std::shared_ptr<ReadTogether> together_;        // with the other requests of the run
-    bool isCounted_ = false;                        // among those
-    bool isApart_ = true;                           // no other request sends the same
-    std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
+    NamesOfFiles names_;                      // in folders whose names were changing
+    std::vector<MissedFiles::File> missed_;   // since the last look, and stored by no other name
+    std::shared_ptr<ReadTogether> together_;  // with the other requests of the run
+    bool isCounted_ = false;                  // among those
+    bool isApart_ = true;                     // no other request sends the same
+    std::set<std::u16string> linked_;         // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -289,7 +290,7 @@ Rc IncrementalWalk::walkObjects() {
 
 // --- What is known to have changed ---
 
-Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
+Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow, std::uint64_t number) {
     if (looks_ == 0 && mayLookAgain() && !read_.has(object.hl))
         if (const FolderPtr folder = openFolder(object.hl.str())) read_.add(object.hl, *folder, true);
     DirEntry entry;
@@ -320,7 +321,7 @@ Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
         entry.folder = held;
     }
     if (looks_ > 0 && (rc == rc::notFound || rc == rc::pathNotFound)) {  // it has moved on just now
-        ctx_.list.tlGetFuncSpecInfo()->missed.add(object, entry.attrib);
+        ctx_.list.tlGetFuncSpecInfo()->missed.add(object, entry.attrib, number);
         return {};
     }
     // Objects of the other sort are for the next backup.
@@ -371,7 +372,7 @@ Rc IncrementalWalk::lookAgain() {
     request.looksAgain = false;
     isAlone_ = false;
     if (rc = tellExchanged(); rc.failed()) return rc;
-    for (const MissedFiles::File& file : request.missed.take()) {
+    for (const MissedFiles::File& file : missed_) {
         ctx_.controller.unread.add(file.attrib);
         const Rc why = looks_ >= mostLooks ? rc::movesOn : rc::notFound;
         if (rc = fail(file.spec, why, &file.attrib); rc.failed()) return rc;
@@ -385,20 +386,31 @@ Rc IncrementalWalk::lookAtChanged(FoldersRead::Which least) {
         if (const Rc rc = settleDoubts(); rc.failed()) return rc;
         if (const Rc rc = ctx_.list.tlStoreAll(ctx_.controller); rc.failed()) return rc;
         if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
-        const bool misses = !request.missed.empty();
+        takeMissed();
+        const bool misses = !missed_.empty() || names_.missesSome();
         if (looks == mostLooks || (looks > 1 && !misses)) break;
         lastLook_ = read_.beginLook();
-        const auto which = misses || !request.gone.empty() ? FoldersRead::Which::all : least;
+        const bool hasMoved = misses || names_.haveMoved() || !request.gone.empty();
+        const auto which = hasMoved ? FoldersRead::Which::all : least;
         const std::vector<std::u16string> changed =
             read_.takeChanged(which, [this](const std::u16string& path) { return openAgain(path); });
         if (changed.empty()) break;
         ++looks_;
-        (void)request.missed.take();  // it is found now, or was deleted
+        missed_.clear();  // they are found now, or were deleted
         for (const std::u16string& path : changed)
             if (const Rc rc = readAgain(path); rc.failed()) return rc;
     }
     const Rc rc = giveUpOldNames();
     return rc.ok() ? giveUpMovedFolders() : rc;
+}
+
+void IncrementalWalk::takeMissed() {
+    funcSpecInfo& request = *ctx_.list.tlGetFuncSpecInfo();
+    std::vector<MissedFiles::File> missed = request.missed.take();
+    if (missed.empty() && looks_ == 0 && request.gone.empty()) return;  // nobody will ask
+    names_.settle(missed);
+    std::ranges::move(missed, std::back_inserter(missed_));
+    std::erase_if(missed_, [this](const auto& file) { return names_.isStored(names_.numberOf(file)); });
 }
 
 // Who exchanges folders meanwhile gets nothing of one below the record of the other: by each path this run
@@ -451,67 +463,64 @@ Rc IncrementalWalk::readAgain(const std::u16string& path) {
         }
         if (const Rc rc = visitChanged(object, isDirectory); rc.failed()) return rc;
     }
-    for (const FileEntry::Ptr& file : files.entries)
-        if (file->changeTime >= lastLook_)
-            if (const Rc rc = visitChanged(objectIn(directory, file->name()), false); rc.failed()) return rc;
+    for (const FileEntry::Ptr& file : files.entries) {
+        const std::uint64_t number =
+            MovedFiles::numberOf(directory.folder->identity().volume, file->fileIndex);
+        const bool neverRests = looks_ > 1 && names_.hasMoved(number) && names_.isStored(number);
+        if (file->changeTime < lastLook_ || neverRests) continue;
+        const Rc rc = visitChanged(objectIn(directory, file->name()), false, number);
+        if (rc.failed()) return rc;
+    }
     return {};
 }
 
 // Later looks are for new names alone, and for folders that none has seen: else a file that always changes
 // would get a version by each.
-bool IncrementalWalk::wasSeenBefore(const fileSpec_t& file) const {
-    return looks_ > 1 && read_.has(file.hl);
-}
-
-void IncrementalWalk::noteNumber(std::u16string_view path, std::u16string_view name, std::uint64_t number) {
-    constexpr std::size_t most = 1 << 16;  // beyond that some come back twice until the next night
-    if (number != 0 && numbers_.size() < most)
-        numbers_.emplace_back(std::hash<std::u16string>()(std::u16string(path).append(name)), number);
+bool IncrementalWalk::wasSeenBefore(const fileSpec_t& file, std::uint64_t number) const {
+    return looks_ > 1 && read_.has(file.hl) && names_.hasSeen(file.hl, file.ll) && !names_.isMissing(number);
 }
 
 // A letter that was read at its old place and then at its new one is one file, and would come back under both
 // names. It keeps the one that it has now; if it moves on just now, any.
 Rc IncrementalWalk::giveUpOldNames() {
+    std::unordered_set<std::uint64_t>& stored = spec_.extras.get<MovedFiles>().numbers;
+    stored = names_.stored();
     if (readAgain_.empty()) return {};
-    std::unordered_map<std::uint64_t, std::uint64_t> numbers;
-    std::unordered_set<std::uint64_t> seen, moved = foundLater_;
-    for (const auto& [name, number] : numbers_)
-        if (!numbers.insert_or_assign(name, number).second || !seen.insert(number).second)
-            moved.insert(number);
     struct Name {
         fileSpec_t object;
         attrib_t attrib;
-        bool isHere = false;
+        bool isHere = false, hasOthers = false;
     };
     std::map<std::uint64_t, std::vector<Name>> files;
     for (const std::u16string& path : readAgain_) {
         const fileSpec_t directory = objectAt(path, {});
         const bool areAll = forEachAtServer(directory, [&](const BackupObject& file) {
-            const auto known = numbers.find(std::hash<std::u16string>()(path + std::u16string(file.ll)));
-            if (known != numbers.end() && !moved.contains(known->second)) return;
+            const std::uint64_t known = names_.numberOf(path, file.ll);
+            if (known != 0 && !names_.hasMoved(known)) return;
             Name name{objectIn(directory, file.ll), file.attrib};
             DirectoryEntry now;
             const DWORD error = fioReadEntry(name.object, now);
             name.isHere = !error && now.size == file.attrib.fileSize &&
                           steps(now.lastWriteTime) == file.attrib.dep.ftLastWriteTime;
-            if (!name.isHere && (error != ERROR_FILE_NOT_FOUND || known == numbers.end())) return;
+            name.hasOthers = name.isHere && now.links > 1;
+            if (!name.isHere && (error != ERROR_FILE_NOT_FOUND || known == 0)) return;
             const std::uint64_t number =
-                name.isHere ? MovedFiles::numberOf(now.volume, now.fileIndex) : known->second;
-            if (moved.contains(number)) files[number].push_back(std::move(name));
+                name.isHere ? MovedFiles::numberOf(now.volume, now.fileIndex) : known;
+            if (names_.hasMoved(number)) files[number].push_back(std::move(name));
         });
         if (!areAll) return {};
     }
     GoneObjects& gone = ctx_.list.tlGetFuncSpecInfo()->gone;
     for (const auto& [number, names] : files) {
-        const auto here = std::ranges::find(names, true, &Name::isHere);
-        const Name& kept = here == names.end() ? names.back() : *here;
+        const auto here = std::ranges::find(names | std::views::reverse, true, &Name::isHere);
+        const Name& kept = here == names.rend() ? names.back() : *here;
         for (const Name& name : names) {
-            if (&name == &kept || name.isHere || lookOf(name.attrib) != lookOf(kept.attrib)) continue;
+            if (&name == &kept || name.hasOthers || lookOf(name.attrib) != lookOf(kept.attrib)) continue;
             gone.goesOnce(name.object);
             if (const Rc rc = expire(name.object, name.attrib, isApart_); rc.failed()) return rc;
         }
         gone.comesBack(kept.object);
-        spec_.extras.get<MovedFiles>().numbers.insert(number);
+        stored.insert(number);
     }
     return {};
 }
@@ -572,8 +581,8 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     constexpr std::int64_t busy = 600;  // seconds
     if (folder->facts().stx_ctime.tv_sec + busy > unixSeconds(theClock().wall()))
         for (const FileEntry::Ptr& file : listing.files.entries)
-            noteNumber(directory.hl, file->name(),
-                       MovedFiles::numberOf(folder->identity().volume, file->fileIndex));
+            names_.note(directory.hl, file->name(),
+                        MovedFiles::numberOf(folder->identity().volume, file->fileIndex));
     return rc;
 }
 
@@ -667,13 +676,19 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     ServerObject known;
     if (rc.ok() && version.found())
         known = {entry.name, &version.attrib, version.record.insDate, version.record.objId};
-    // What has a version is not always sent now, see CompareIncr.
-    if (mayLookAgain() && !entry.isDirectory() && (!known.attrib || !wasSeenBefore(object))) {
+    if (mayLookAgain() && !entry.isDirectory()) {
         DirectoryEntry now;
         const bool isThere = fioReadEntry(object, now) == 0;
         const std::uint64_t number = isThere ? MovedFiles::numberOf(now.volume, now.fileIndex) : 0;
-        noteNumber(object.hl, object.ll, number);
-        if (looks_ > 0 && number != 0) foundLater_.insert(number);
+        if (looks_ > 0 && !isThere) {
+            ctx_.list.tlGetFuncSpecInfo()->missed.add(object, entry.attrib);
+            return {};
+        }
+        if (known.attrib && wasSeenBefore(object, number)) {
+            if (!names_.isStored(number)) ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
+            return {};
+        }
+        names_.note(object.hl, object.ll, number);
     }
     return CompareIncr(object, entry, known);
 }
@@ -692,10 +707,7 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         return {};
     }
     if (migrated_.leavesOut(object, entry.attrib)) return {};
-    if (looks_ > 0 && server.attrib) {
-        ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
-        if (!entry.isDirectory() && wasSeenBefore(object)) return {};
-    }
+    if (looks_ > 0 && server.attrib) ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     if (isWithoutDisk(object, entry)) return {};
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
