@@ -24,6 +24,8 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
+#include "backup/walk/changed_objects.h"
+#include "backup/walk/folders_read.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "engine/test_engine.h"
@@ -655,6 +657,43 @@ TEST_F(Backup, keepsOneNameOfALetterThatMoves) {
     EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
     EXPECT_TRUE(fs::exists(fresh));
     EXPECT_EQ(namesAtServer(), 1U);
+}
+
+// Each time after the journal was asked: within a folder that it has named, and to one that it has not.
+TEST_F(Backup, followsWhatMovesAfterTheJournalWasAsked) {
+    struct Journal : RequestStep {
+        bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override {
+            const std::uint64_t asked = FoldersRead::now();
+            const ChangedObject changes[] = {{u"\\data\\new", u"\\letter", false},
+                                             {u"\\data\\new", u"\\paper", false},
+                                             {u"\\data\\old", u"\\letter", false},
+                                             {u"\\data\\old", u"\\paper", false}};
+            fs::rename(folder / "new/letter", folder / "new/answered");
+            fs::rename(folder / "new/paper", folder / "else/paper");
+            std::vector<ChangedObject> later{{u"\\data\\else", u"\\paper", false}};
+            result = baIncrementalOf(ctx, spec, changes, {asked, [&] { return std::exchange(later, {}); }});
+            return spec.requestDone = true;
+        }
+        fs::path folder;
+    } journal;
+    journal.folder = machine().linuxPath("data");
+    machine().write("data/else/other", "stays");
+    machine().write("data/new/other", "stays");
+    machine().write("data/old/letter", "a letter");
+    machine().write("data/old/paper", "a paper");
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+    for (const char* const name : {"letter", "paper"})
+        fs::rename(journal.folder / "old" / name, journal.folder / "new" / name);
+
+    Incremental incremental;
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &incremental;
+    kinds.steps.push_back(&journal);
+    const Present<BackupKinds> present(kinds);
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+    const std::multiset<std::string> names = atServer();
+    EXPECT_EQ(names.count("/data/new/answered") + names.count("/data/else/paper"), 2U);
+    EXPECT_EQ(names.count("/data/old/letter") + names.count("/data/old/paper"), 0U);
 }
 
 // What lay in one of them may be in none when both are read.

@@ -16,6 +16,7 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
+#include "backup/walk/folders_read.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
@@ -164,8 +165,8 @@ struct DeletionDates {
     std::map<std::u16string, std::int64_t> before;
 };
 
-// By this the last journaled backup knows again what it has left there. Any other time says that somebody else
-// has backed up to this file space, perhaps by other rules, that versions were deleted, or that an older
+// By this the last journaled backup knows again what it has left there. Any other time says that somebody
+// else has backed up to this file space, perhaps by other rules, that versions were deleted, or that an older
 // catalogue was put in place.
 std::int64_t stateOf(const FileSpaceRecord& atServer, const SessionObject& session) {
     const std::int64_t used = lastUseOf(atServer), deleted = timeOf(atServer.deletionDate);
@@ -236,8 +237,7 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     journal->rules = rules;
     journal->generation = journal->connection->generation();
     // Before the first request of the run begins: what they leave there doesn't count yet.
-    if (FileSpaceRecord atServer;
-        fsQueryByName(session, fmGetRealFsName(spec.fileSpec), atServer).ok())
+    if (FileSpaceRecord atServer; fsQueryByName(session, fmGetRealFsName(spec.fileSpec), atServer).ok())
         journal->atServer = stateOf(atServer, session);
     Rc rc = JnlNotify(*journal->connection, journal->owner,
                       {.event = JnlEventCode::startingInitialBackup,
@@ -281,6 +281,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
         return ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::time}).ok() ? rc::success : rc::abortedByUser;
     };
     if (journal->state != JnlEventCode::journalValid) return walksAll(7561);
+    const std::uint64_t asked = FoldersRead::now();
     if (const Rc rc = jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes,
                                lastBackup, aborted);
         rc.failed())
@@ -295,7 +296,20 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     for (std::size_t i = 0; i < changes.size(); ++i)
         (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::journaled, {});
     spec.requestDone = true;
-    result = baIncrementalOf(ctx, spec, objectsOf(changes, *journal));
+    std::set<std::pair<std::u16string, bool>> told;
+    const auto isNew = [&](const JnlChange& change) {
+        return told.emplace(change.name, change.isDirectory).second;
+    };
+    for (const JnlChange& change : changes) (void)isNew(change);
+    const auto askAgain = [&] {
+        std::vector<JnlChange> now;
+        if (jnlQuery(*journal->connection, journal->owner, journal->folder, true, now, lastBackup, aborted)
+                .failed())
+            now.clear();
+        std::erase_if(now, [&](const JnlChange& change) { return !isNew(change); });
+        return objectsOf(now, *journal);
+    };
+    result = baIncrementalOf(ctx, spec, objectsOf(changes, *journal), {asked, askAgain});
     return true;
 }
 

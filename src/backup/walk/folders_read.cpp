@@ -40,7 +40,6 @@ std::uint64_t identityOf(const Folder& folder) {
 
 }  // namespace
 
-// Dates of files may lag behind.
 std::uint64_t FoldersRead::now() {
     return theClock().wall() - stepsPerSecond / 50;
 }

@@ -39,9 +39,11 @@ public:
     std::map<std::u16string, std::u16string> takeMoved();
     // When the last look at them began, or the first. What has changed before, it has seen.
     std::uint64_t beginLook() { return std::exchange(looked_, now()); }
+    // For who knew then what there is to read. Dates of files may lag behind.
+    void beginAt(std::uint64_t moment) { looked_ = moment; }
+    static std::uint64_t now();
 
 private:
-    static std::uint64_t now();
     struct Head {
         std::uint64_t mark = 0;
         std::uint16_t shared = 0, own = 0;  // characters

@@ -99,13 +99,16 @@ constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
 class IncrementalWalk final : public OperandWalk {
 public:
     // With `changes` only over these.
-    IncrementalWalk(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes = {})
+    IncrementalWalk(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes = {},
+                    LaterChanges later = {})
         : OperandWalk(ctx, spec, groupToJoin(spec) ? OperationKind::groupOther : OperationKind::incremental),
           group_(groupToJoin(spec)),
           image_(spec.extras.find<KnownObjects>()),
           changes_(changes),
+          later_(std::move(later)),
           inventory_(ctx, spec),
           order_(spec.fileSpec) {
+        if (later_.ask) read_.beginAt(later_.asked);
         if (const auto* const twice = spec.extras.find<NamedTwice>()) {
             together_ = twice->read;
             isApart_ = twice->onlyFolders;
@@ -199,6 +202,7 @@ private:
     const GroupRequest* const group_;
     const KnownObjects* const image_;
     const std::span<const ChangedObject> changes_;
+    const LaterChanges later_;
     ServerInventory inventory_;
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
@@ -291,7 +295,7 @@ Rc IncrementalWalk::walkObjects() {
 // --- What is known to have changed ---
 
 Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow, std::uint64_t number) {
-    if (looks_ == 0 && mayLookAgain() && !read_.has(object.hl))
+    if (mayLookAgain() && !read_.has(object.hl))
         if (const FolderPtr folder = openFolder(object.hl.str())) read_.add(object.hl, *folder, true);
     DirEntry entry;
     Rc rc = readAlone(object, entry);
@@ -388,17 +392,27 @@ Rc IncrementalWalk::lookAtChanged(FoldersRead::Which least) {
         if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
         takeMissed();
         const bool misses = !missed_.empty() || names_.missesSome();
-        if (looks == mostLooks || (looks > 1 && !misses)) break;
+        // While names go on changing, what has lost its own may be in no list yet.
+        const bool rests = !misses && request.gone.empty();
+        if (looks == mostLooks || (looks > 1 && rests)) break;
         lastLook_ = read_.beginLook();
-        const bool hasMoved = misses || names_.haveMoved() || !request.gone.empty();
+        const bool hasMoved = !rests || names_.haveMoved();
         const auto which = hasMoved ? FoldersRead::Which::all : least;
         const std::vector<std::u16string> changed =
             read_.takeChanged(which, [this](const std::u16string& path) { return openAgain(path); });
-        if (changed.empty()) break;
+        const std::vector<ChangedObject> later =
+            later_.ask && !rests ? later_.ask() : std::vector<ChangedObject>();
+        if (changed.empty() && later.empty()) break;
         ++looks_;
         missed_.clear();  // they are found now, or were deleted
         for (const std::u16string& path : changed)
             if (const Rc rc = readAgain(path); rc.failed()) return rc;
+        for (const ChangedObject& change : later) {
+            const fileSpec_t object = objectAt(change.hl, change.ll);
+            DirectoryEntry now;
+            if (fioReadEntry(object, now) != 0) continue;  // the next backup hears of it, too
+            if (const Rc rc = visitChanged(object, change.withAllBelow); rc.failed()) return rc;
+        }
     }
     const Rc rc = giveUpOldNames();
     return rc.ok() ? giveUpMovedFolders() : rc;
@@ -1099,8 +1113,9 @@ Rc baIncremental(baProducerCtx& ctx, baSpec& spec) {
     return IncrementalWalk(ctx, spec).baIncremental();
 }
 
-Rc baIncrementalOf(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes) {
-    return IncrementalWalk(ctx, spec, changes).baIncremental();
+Rc baIncrementalOf(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes,
+                   const LaterChanges& later) {
+    return IncrementalWalk(ctx, spec, changes, later).baIncremental();
 }
 
 }  // namespace zar
