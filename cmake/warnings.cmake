@@ -10,7 +10,6 @@ if(ZAR_SANITIZE)
     add_compile_options(-fsanitize=${ZAR_SANITIZE} -fno-omit-frame-pointer -O1
                         -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds -Wno-tsan)
     add_link_options(-fsanitize=${ZAR_SANITIZE})
-    add_compile_definitions(ZAR_CHECK_MESSAGE_NUMBERS)  # see message_number.h
     if(ZAR_SANITIZE MATCHES "address")
         # Its tables hold a million addresses, which each start of a program would work out for a second.
         string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")

@@ -1,5 +1,5 @@
-# The message catalogue. Its numbers become a header, so that code with a
-# number that the catalogue lacks does not compile; its texts become the
+# The message catalogue. Its numbers become a header, by which tools/check-messages
+# finds code with a number that the catalogue lacks; its texts become the
 # repository file that programs and tests find beside themselves.
 set(catalogue ${folder}/base/messages/english.txt)
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${catalogue})

@@ -1,7 +1,7 @@
 // The number of a message of the catalogue (messages/english.txt). A number
-// written in code is checked while it compiles under sanitizers: one that the
-// catalogue lacks does not build there. Add the missing row. Other builds leave
-// the check out, so that a new message compiles nothing anew.
+// written in code does not compile for tools/check-messages, a test, when the
+// catalogue lacks it. Add the missing row. Builds leave the check out, so that
+// a new message compiles nothing anew.
 #pragma once
 
 #include <algorithm>
