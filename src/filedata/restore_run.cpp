@@ -13,6 +13,7 @@
 #include "filedata/blocks/security_access.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
+#include "platform/files/restore_notes.h"
 #include "platform/names/path_map.h"
 #include "platform/names/volume_names.h"
 #include "platform/security/accounts.h"
@@ -180,9 +181,14 @@ std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
     look(name);
     for (const std::u16string& other : otherNames) look(other);
 
-    if (!known && goesOn_) {
-        const auto written =
-            std::ranges::find_if(otherNames, [](const auto& other) { return psFileExists(other); });
+    if (!known && goesOn_ && notes) {
+        // Whoever writes a backup chooses these names: only our own notes prove that the earlier run wrote
+        // it.
+        using Found = RestoreNotes::Found;
+        const auto written = std::ranges::find_if(otherNames, [&](const auto& other) {
+            const Found found = notes->find(other);
+            return found == Found::ours || found == Found::touched;
+        });
         if (written != otherNames.end()) known = &*written;
     }
     const std::u16string first = known ? *known : name;

@@ -15,6 +15,7 @@
 #include "filedata/object_access.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
+#include "platform/files/restore_notes.h"
 #include "platform/names/fences.h"
 #include "platform/names/others_around.h"
 #include "platform/security/changed_security.h"
@@ -653,6 +654,28 @@ TEST_F(Restore, makesTheNamesOfAFileWhoseDataCameUnderOne) {
     EXPECT_EQ(fs::hard_link_count(linux("dst/a")), 3u);
     EXPECT_EQ(machine_.read("dst/b") + machine_.read("dst/sub/c"), "oneone");
     EXPECT_EQ(machine_.read("dst/mine"), "mine");
+}
+
+// Whoever writes a backup chooses the other names of a file, and can know size, date and owner of root's.
+TEST_F(Restore, goesOnWithNamesOfItsOwnFilesAlone) {
+    run("mkdir src dst && printf one > src/a && printf two > root && touch -r src/a root");
+    const auto goOn = [&](const char* file, const char* other, const std::u16string& destination) {
+        fileSpec_t spec = specOf(name("src/a"));
+        spec.extras.edit().hardLinkNames = {name(file), name(other).substr(2)};
+        attrib_t attrib = attribOf(name("src/a"));
+        attrib.dep.hardLinksHash = 5;  // as older backups have it
+        RestoreRun restore(destination);
+        restore.notes = std::make_shared<RestoreNotes>("1");
+        restore.goOn();
+        EXPECT_EQ(writeStream(name(file), attrib, streamOf(spec, attrib), 100, &restore), rc::success);
+    };
+    for (const std::u16string& destination : {name("dst"), std::u16string()}) {
+        goOn("dst/a", "root", destination);
+        EXPECT_EQ(machine_.read("dst/a"), "one") << toUtf8(destination);
+        EXPECT_EQ(fs::hard_link_count(linux("root")), 1u);
+    }
+    goOn("dst/b", "dst/a", name("dst"));
+    EXPECT_EQ(fs::hard_link_count(linux("dst/a")), 2u) << "the run before has written it";
 }
 
 TEST_F(Restore, leavesTheOtherNamesOfAReplacedFileAlone) {
