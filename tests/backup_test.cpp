@@ -727,6 +727,10 @@ TEST_F(Backup, tellsOfFoldersThatAreExchangedWhileItRuns) {
     const Present<BackupKinds> present(kinds);
     EXPECT_GT(backUp(u"C:\\data\\").failed, 0U);
     EXPECT_EQ(std::ranges::count(told, Rc(rc::movesOn)), std::ssize(told));
+    const std::multiset<std::string> names = atServer();
+    EXPECT_GE(names.count("/data/a/one") + names.count("/data/z/one"), 1U);
+    EXPECT_GE(names.count("/data/a/two") + names.count("/data/z/two"), 1U);
+    EXPECT_EQ(names.count("/data/old"), 0U);
 }
 
 class BackupOfSecrets : public Backup {

@@ -127,6 +127,12 @@ bool GoneObjects::isKept(const fileSpec_t& folder) const {
     return folder.fsID == kept_.fsID && !path.empty() && isWithin(kept_.hl, path);
 }
 
+bool GoneObjects::isOfExchanged(const fileSpec_t& object) const {
+    return std::ranges::any_of(exchanged_, [&](const fileSpec_t& folder) {
+        return folder.fsID == object.fsID && isWithin(object.hl, folder.hl);
+    });
+}
+
 Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back) {
     while (count_ > 0 && gone.size() < most) {
         if (at_ == going_.size())
@@ -153,7 +159,7 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         const std::size_t key = keyOf(item.fileSpec);
         if (const auto once = once_.find(key); once != once_.end() && std::exchange(once->second, true))
             continue;
-        if (isKept(item.fileSpec) || back_.contains(key) ||
+        if (isKept(item.fileSpec) || back_.contains(key) || isOfExchanged(item.fileSpec) ||
             (head.place == PlaceNow::nothing &&
              places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing &&
              !isStoredElsewhere(item.fileSpec))) {

@@ -25,6 +25,8 @@ public:
     bool empty() const { return count_ == 0; }
     // The walk has found it there later.
     void comesBack(const fileSpec_t& object) { back_.insert(keyOf(object)); }
+    // Somebody has exchanged this folder meanwhile: what is gone from there may lie where nobody has looked.
+    void keepAllIn(const fileSpec_t& folder) { exchanged_.push_back(folder); }
     // It is gone there again, or is added a second time.
     void goesOnce(const fileSpec_t& object);
     // The next ones, at most so many, in the same order. What is back may have been stored by another request
@@ -36,6 +38,7 @@ private:
     static std::size_t keyOf(const fileSpec_t& object);
     void append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool isKept(const fileSpec_t& folder) const;
+    bool isOfExchanged(const fileSpec_t& object) const;
     Rc write();
     Rc read();
 
@@ -50,6 +53,7 @@ private:
     std::u16string text_;
     PlacesNow places_;
     std::unordered_set<std::size_t> back_;
+    std::vector<fileSpec_t> exchanged_;
     std::unordered_map<std::size_t, bool> once_;  // and whether they were taken
     fileSpec_t kept_;                             // the last one that stayed
 };

@@ -440,6 +440,7 @@ FolderPtr IncrementalWalk::openAgain(const std::u16string& path) {
 // be of one that is more open.
 Rc IncrementalWalk::tellExchanged() {
     for (const std::u16string& path : exchanged_) {
+        ctx_.list.tlGetFuncSpecInfo()->gone.keepAllIn(objectAt(path, {}));
         bool isTold = false;  // with one above it
         for (std::size_t end = path.size();
              !isTold && (end = path.rfind(u'\\', end - 1)) != path.npos && end > 0;)
