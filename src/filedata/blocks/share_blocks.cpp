@@ -24,6 +24,7 @@
 #include "filedata/blocks/shares.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
+#include "platform/files/object_ref.h"
 #include "platform/security/security.h"
 
 namespace zar {
@@ -34,9 +35,11 @@ constexpr std::size_t localHeader = 18, offeredHeader = 61;
 constexpr std::uint32_t magic = 0x45645650;
 constexpr std::size_t largestBlock = 1 << 20;
 
-// A share belongs to its place: a restore elsewhere leaves it as it is.
-bool isOfThisPlace(const DataHandle& object, std::u16string_view machine, std::u16string_view share) {
-    return !share.empty() && object.spec.space->serverName == machine && object.spec.volume == share;
+// A share belongs to its place: a restore elsewhere leaves it as it is. It names a folder by itself, and who
+// may read and write there: a backup that somebody else could have written shares none of this machine.
+bool mayReturn(const DataHandle& object, std::u16string_view machine, std::u16string_view share) {
+    return !share.empty() && object.spec.space->serverName == machine && object.spec.volume == share &&
+           !WithoutSpecialRights::stands();
 }
 
 Rc collectLocal(DataHandle& object, std::vector<std::uint8_t>& block) {
@@ -69,7 +72,7 @@ Rc restoreLocal(DataHandle& object, ByteView block) {
     const ByteView definition = reader.take(size);
     if (!reader.ok()) return rc::attributesUnreadable;
     share.definition.assign(definition.begin(), definition.end());
-    if (isOfThisPlace(object, share.machine, share.name)) SetFileShareInfo(share);
+    if (mayReturn(object, share.machine, share.name)) SetFileShareInfo(share);
     return {};
 }
 
@@ -130,7 +133,7 @@ Rc restoreOffered(DataHandle& object, ByteView block) {
                       object.name);
         return {};
     }
-    if (!isOfThisPlace(object, server, share.name)) return {};
+    if (!mayReturn(object, server, share.name)) return {};
     const std::u16string host = u"\\\\" + server;
     DWORD error = NetShareSetInfo(host, share);
     if (error == NERR_NetNameNotFound) error = NetShareAdd(host, share);

@@ -14,6 +14,7 @@
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
 #include "platform/errors.h"
+#include "platform/files/object_ref.h"
 #include "platform/processes/libraries.h"
 #include "platform/registry/registry.h"
 #include "platform/security/security.h"
@@ -307,15 +308,18 @@ TEST_F(NetworkBlocks, aShareOfThisMachineReturnsToItsPlaceOnly) {
     const Stream stream = streamOf(spec, attrib);
     ASSERT_EQ(stream[1], 26);
 
-    for (const bool elsewhere : {true, false}) {
+    enum { elsewhere, ofOthers, here };
+    for (const int way : {elsewhere, ofOthers, here}) {
         ASSERT_TRUE(deleteRegValue(shares, u"data", error));
         fileSpec_t target = spec;
-        if (elsewhere) target.volume = u"other";
+        if (way == elsewhere) target.volume = u"other";
+        std::optional<WithoutSpecialRights> doubtful;
+        if (way == ofOthers) doubtful.emplace();
         fioHandlePtr file;
         ASSERT_EQ(fioOpen(target, &attrib, OpenMode::write, file), Rc());
         EXPECT_EQ(fioWrite(*file, stream), Rc());
         EXPECT_EQ(fioClose(file), Rc());
-        EXPECT_EQ(defined(), elsewhere ? 0 : size);
+        EXPECT_EQ(defined(), way == here ? size : 0) << way;
         ASSERT_TRUE(setRegValue(shares, u"data", definition.data(), REG_MULTI_SZ, size, error));
     }
     RegCloseKey(shares);
@@ -354,6 +358,11 @@ TEST_F(NetworkBlocks, aShareOfAServerIsOfferedAgain) {
     elsewhere.space.edit().serverName = u"other";
     restore(elsewhere);
     EXPECT_TRUE(network_.extraShares.empty());
+    {
+        const WithoutSpecialRights ofOthers;
+        restore(spec);
+        EXPECT_TRUE(network_.extraShares.empty());
+    }
     stream[80] ^= 1;  // damaged: the folder comes back all the same
     restore(spec);
     EXPECT_TRUE(network_.extraShares.empty());
