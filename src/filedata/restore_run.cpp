@@ -118,8 +118,7 @@ void RestoreRun::makeMoreNames() {
             const bool isInside =
                 other.starts_with(top) && (top.empty() || other.substr(top.size()).starts_with(u'\\'));
             if (!isInside || !folders.isInside(other)) continue;
-            if (const DWORD error = addName(name, other))
-                static_cast<void>(nlMsgTextLogW(1707, other, name, error, psGetErrorText(error)));
+            if (const DWORD error = addName(name, other)) nlPrintf(27960, other, name, psGetErrorText(error));
         }
 }
 

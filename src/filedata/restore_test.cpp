@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/codes.h"
+#include "base/messages/test_messages.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/hard_links.h"
@@ -646,6 +647,7 @@ TEST_F(Restore, makesTheNamesOfAFileWhoseDataCameUnderOne) {
     attrib_t attrib = attribOf(name("src/a"));
     attrib.dep.hardLinksHash = 5;
     run("mkdir dst && printf mine > dst/mine");
+    TestMessages messages;
     {
         RestoreRun restore(name("dst"));
         ASSERT_EQ(writeStream(name("dst/a"), attrib, streamOf(spec, attrib), 100, &restore), rc::success);
@@ -654,6 +656,7 @@ TEST_F(Restore, makesTheNamesOfAFileWhoseDataCameUnderOne) {
     EXPECT_EQ(fs::hard_link_count(linux("dst/a")), 3u);
     EXPECT_EQ(machine_.read("dst/b") + machine_.read("dst/sub/c"), "oneone");
     EXPECT_EQ(machine_.read("dst/mine"), "mine");
+    EXPECT_TRUE(messages.shows(linux("dst/mine").string() + "' is another name")) << messages.shown();
 }
 
 // Whoever writes a backup chooses the other names of a file, and can know size, date and owner of root's.

@@ -110,7 +110,7 @@ void linkToOtherName(const DataHandle& object) {
     // A link changes it, also one that nobody keeps.
     if (object.run->notes) object.run->notes->comes(otherName);
     if (const DWORD error = replaceByLink(name, otherName, theirs, now.path))
-        static_cast<void>(nlMsgTextLogW(1707, now.path, *other, error, psGetErrorText(error)));
+        nlPrintf(1707, now.path, *other, error, psGetErrorText(error));
 }
 
 void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRun& run) {
