@@ -160,8 +160,9 @@ if [ ! -e "$debian/loader" ]; then
         exit 1
     }
     rm -rf "$making"/root/usr/{bin,sbin}/grub* "$making"/{debs,first,grub,said,status,modules,loader.cfg}
-    mv -T "$making" "$debian" 2>/dev/null || rm -rf "$making"  # somebody else was faster
+    mv -T "$making" "$debian" 2>/dev/null || rm -rf "$making"  # another test was faster
 fi
+made_here "$debian"
 
 debian_root() {
     truncate -s 400M "$1"

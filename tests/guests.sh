@@ -105,8 +105,9 @@ if [ ! -e "$guests/initrd" ]; then
         exit 1
     }
     rm -rf "$making"/{root,unpacked,said,boot.*,*.deb}
-    mv -T "$making" "$guests" 2>/dev/null || rm -rf "$making"  # somebody else was faster
+    mv -T "$making" "$guests" 2>/dev/null || rm -rf "$making"  # another test was faster
 fi
+made_here "$guests"
 
 # linux_disk NAME SIZE FOLDER
 linux_disk() {

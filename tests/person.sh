@@ -68,6 +68,13 @@ umount() {
         return 1
     done
 }
+# made_here FOLDER: what tests keep in /tmp was made by this user. Anybody can choose what is called so, and with it the kernel
+# that their machines run.
+made_here() {
+    [ -O "$1" ] && [ ! -L "$1" ] && return
+    echo "$1 was made by somebody else: remove it."
+    exit 1
+}
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 # forge STORE SQL: changes the store's catalogue, which looks untouched
 forge() {
