@@ -2,7 +2,7 @@
 // which takes some 40 bytes in place of 270.
 //
 //     AttributePacker packer;
-//     const std::vector<std::uint8_t> packed = packer.pack(attrib);
+//     const std::span<const std::uint8_t> packed = packer.pack(attrib);
 //     attrib = packer.unpack(packed.data());
 #pragma once
 
@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -22,25 +23,22 @@ namespace zar {
 class AttributePacker {
 public:
     // Good until the next one.
-    const std::vector<std::uint8_t>& pack(const attrib_t& attrib);
+    std::span<const std::uint8_t> pack(const attrib_t& attrib);
     // Of bytes that this packer made; others may follow them.
     attrib_t unpack(const std::uint8_t* packed) const;
 
 private:
-    using Values = std::array<std::uint64_t, 64>;
-
     // What bytes can't hold.
     struct Shared {
         std::shared_ptr<const MgmtClass> mgmtClass;
         std::shared_ptr<const std::vector<std::uint8_t>> special;
-        bool operator==(const Shared&) const = default;
     };
-    std::size_t placeOf(const Shared& wanted);
+    std::size_t placeOf(const attrib_t& attrib);
 
-    Values first_{};
+    attrib_t first_;
     bool hasFirst_ = false;
     std::vector<Shared> shared_;
-    std::vector<std::uint8_t> packed_;
+    std::array<std::uint8_t, 8 + 64 * 9> packed_;
 };
 
 // What lists of very many keep of an object: its name, its attributes and some `Facts`, in one piece of
@@ -59,7 +57,7 @@ public:
     // The packer has to stay.
     static Ptr make(std::u16string_view name, const attrib_t& attrib, AttributePacker& packer,
                     const Facts& facts) {
-        const std::vector<std::uint8_t>& packed = packer.pack(attrib);
+        const std::span<const std::uint8_t> packed = packer.pack(attrib);
         void* const memory =
             ::operator new(sizeof(PackedObject) + name.size() * sizeof(char16_t) + packed.size());
         Ptr object(new (memory) PackedObject(facts, packer, name.size()));

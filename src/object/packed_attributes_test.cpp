@@ -37,7 +37,7 @@ TEST(PackedAttributes, ofOneFolderAreSmall) {
         attrib.fileSize = i * 1000;
         attrib.dep.ftCreationTime = attrib.dep.ftLastAccessTime = attrib.dep.ftLastWriteTime =
             0x1DB000000000000 + i * 0x123456789;
-        const std::vector<std::uint8_t>& packed = packer.pack(attrib);
+        const std::span<const std::uint8_t> packed = packer.pack(attrib);
         EXPECT_LE(packed.size(), 40u);
         EXPECT_EQ(packer.unpack(packed.data()).dep.ftLastWriteTime, attrib.dep.ftLastWriteTime);
     }

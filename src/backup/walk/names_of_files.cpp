@@ -5,7 +5,8 @@
 namespace zar {
 
 std::uint64_t NamesOfFiles::keyOf(std::u16string_view path, std::u16string_view name) {
-    return std::hash<std::u16string>()(std::u16string(path).append(name));
+    constexpr std::hash<std::u16string_view> hash;
+    return hash(path) * 31 + hash(name);
 }
 
 void NamesOfFiles::note(std::u16string_view path, std::u16string_view name, std::uint64_t number) {

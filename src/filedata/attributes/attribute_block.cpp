@@ -102,27 +102,57 @@ private:
     ByteWriter writer_;
 };
 
+// Each object of a server's answer passes here: with the order known a number is one instruction.
+template <ByteOrder order>
 class Reader {
 public:
-    Reader(ByteView block, std::uint8_t version)
-        : reader_(block, version < 7 ? ByteOrder::little : ByteOrder::big), wideFlags_(version < 7) {}
+    explicit Reader(ByteView block) : left_(block) {}
     template <std::unsigned_integral T>
     void operator()(std::string_view, T& value) {
-        value = reader_.number<T>();
+        if (sizeof value > left_.size()) {
+            ok_ = false;
+            return;
+        }
+        T read = 0;
+        for (std::size_t i = 0; i < sizeof value; ++i) {
+            const std::size_t at = order == ByteOrder::big ? sizeof value - 1 - i : i;
+            read = static_cast<T>(read | static_cast<T>(T{left_[at]} << (8 * i)));
+        }
+        value = read;
+        left_ = left_.subspan(sizeof value);
     }
     void operator()(std::string_view, std::array<char, 14>& text) {
-        const ByteView bytes = reader_.take(text.size());
-        std::copy(bytes.begin(), bytes.end(), text.begin());
+        if (text.size() > left_.size()) {
+            ok_ = false;
+            return;
+        }
+        std::copy_n(left_.begin(), text.size(), text.begin());
         text.back() = 0;
+        left_ = left_.subspan(text.size());
     }
-    void flag(std::string_view, std::uint32_t& value) { value = wideFlags_ ? reader_.u32() : reader_.u8(); }
+    void flag(std::string_view name, std::uint32_t& value) {
+        std::uint8_t narrow = 0;
+        if constexpr (order == ByteOrder::little) {
+            (*this)(name, value);
+        } else {
+            (*this)(name, narrow);
+            value = narrow;
+        }
+    }
 
-    bool ok() const { return reader_.ok(); }
+    bool ok() const { return ok_; }
 
 private:
-    ByteReader reader_;
-    bool wideFlags_;
+    ByteView left_;
+    bool ok_ = true;
 };
+
+template <ByteOrder order>
+bool read(ByteView block, depAttrib_t& dep, std::uint8_t version) {
+    Reader<order> reader(block);
+    fields(reader, dep, version);
+    return reader.ok();
+}
 
 class Dump {
 public:
@@ -231,9 +261,9 @@ Rc transSrvAttribDep(ByteView block, attrib_t& attrib) {
         return {};
     }
     if (version > currentVersion || version == 5) return undecodable(dep, version);
-    Reader reader(block.subspan(1), version);
-    fields(reader, dep, version);
-    if (!reader.ok()) return undecodable(dep, version);
+    const ByteView rest = block.subspan(1);
+    if (!(version < 7 ? read<ByteOrder::little> : read<ByteOrder::big>)(rest, dep, version))
+        return undecodable(dep, version);
     if (version >= 6) attrib.flags &= ~attribFlag::legacyDependent;
     psDumpDepAttrib(dep);
     return {};

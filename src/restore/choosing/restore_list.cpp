@@ -216,7 +216,7 @@ Rc RestoreList::rpAdd(const restListEntry& entry) {
     try {
         if (!empty() && count() % lot == 0 && memoryLeft_() < leastOfLot) throw std::bad_alloc();
         if (!texts_) texts_ = std::make_unique<Texts>();
-        const std::vector<std::uint8_t>& packed = packer_.pack(entry.attrib);
+        const std::span<const std::uint8_t> packed = packer_.pack(entry.attrib);
         auto* const attributes = static_cast<std::uint8_t*>(texts_->pool.take(packed.size()));
         if (!attributes) throw std::bad_alloc();
         std::ranges::copy(packed, attributes);
