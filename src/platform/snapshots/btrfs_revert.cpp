@@ -24,10 +24,34 @@
 namespace zar {
 namespace {
 
-// Relative to the top.
-const char* nameOf(const std::string& path) {
-    return path.c_str() + path.starts_with('/');
-}
+// A name in the folder that holds it, which stays open. Whoever has a folder on the way there may have put a
+// link in its place: none leads on.
+class Place {
+public:
+    Place(const Descriptor& top, const std::string& path)
+        : folder_(openIn(top, path.substr(0, path.rfind('/')))),
+          error_(folder_.open() ? 0 : errorFromErrno(errno)),
+          name_(path.substr(path.rfind('/') + 1)) {}
+
+    bool isThere() const { return faccessat(folder_.number(), name(), F_OK, AT_SYMLINK_NOFOLLOW) == 0; }
+    DWORD removeEmpty() const {
+        if (error_) return error_;
+        return unlinkat(folder_.number(), name(), AT_REMOVEDIR) == 0 ? 0 : errorFromErrno(errno);
+    }
+    DWORD rename(const Place& to, unsigned how) const {
+        if (error_ || to.error_) return error_ ? error_ : to.error_;
+        return renameat2(folder_.number(), name(), to.folder_.number(), to.name(), how) == 0
+                   ? 0
+                   : errorFromErrno(errno);
+    }
+
+private:
+    const char* name() const { return name_.c_str(); }
+
+    Descriptor folder_;
+    DWORD error_;
+    std::string name_;
+};
 
 bool isSameFileSystem(const Descriptor& top, const std::string& directory) {
     btrfs_ioctl_fs_info_args one = {}, other = {};
@@ -68,8 +92,16 @@ DWORD Mounts::unmountAll(const std::vector<SubvolumeRevert>& all) {
     return 0;
 }
 
-bool isThere(const Descriptor& top, const std::string& path) {
-    return faccessat(top.number(), nameOf(path), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+bool ask(const Descriptor& top, const std::string& path, btrfs_ioctl_get_subvol_info_args& facts) {
+    facts = {};
+    const Descriptor opened = openIn(top, path);
+    return opened.open() && ioctl(opened.number(), BTRFS_IOC_GET_SUBVOL_INFO, &facts) >= 0;  // 1, too
+}
+
+// 0 when there is none.
+std::uint64_t numberOf(const Descriptor& top, const std::string& path) {
+    btrfs_ioctl_get_subvol_info_args facts;
+    return ask(top, path, facts) ? facts.treeid : 0;
 }
 
 // Which subvolumes come of the same one. What has the name of the one that goes back may be another by now,
@@ -78,7 +110,7 @@ class Descent {
 public:
     Descent(const Descriptor& top, const std::vector<Subvolume>& all) : top_(top) {
         for (const Subvolume& one : all)
-            if (btrfs_ioctl_get_subvol_info_args facts; ask(one.path, facts))
+            if (btrfs_ioctl_get_subvol_info_args facts; ask(top, one.path, facts))
                 parents_[textOf(facts.uuid)] = textOf(facts.parent_uuid);
     }
     bool areOfOne(const std::string& one, const std::string& other) const {
@@ -87,11 +119,6 @@ public:
     }
 
 private:
-    bool ask(const std::string& path, btrfs_ioctl_get_subvol_info_args& facts) const {
-        facts = {};
-        const Descriptor opened = openIn(top_, path);
-        return opened.open() && ioctl(opened.number(), BTRFS_IOC_GET_SUBVOL_INFO, &facts) >= 0;  // 1, too
-    }
     static std::string textOf(const __u8 (&id)[BTRFS_UUID_SIZE]) {
         return std::ranges::all_of(id, [](__u8 byte) { return byte == 0; })
                    ? std::string()
@@ -100,7 +127,7 @@ private:
     std::set<std::string> lineOf(const std::string& path) const {
         std::set<std::string> line;
         btrfs_ioctl_get_subvol_info_args facts;
-        std::string id = ask(path, facts) ? textOf(facts.uuid) : "";
+        std::string id = ask(top_, path, facts) ? textOf(facts.uuid) : "";
         while (!id.empty() && line.insert(id).second) {
             const auto known = parents_.find(id);
             id = known == parents_.end() ? "" : known->second;
@@ -149,15 +176,16 @@ public:
         if (!listSubvolumes(top_, all)) return ERROR_NOT_SUPPORTED;
         isMissing_ = std::ranges::find(all, own_, &Subvolume::path) == all.end();
         const Descent descent(top_, all);
-        for (const SubvolumeRevert& part : parts_)
+        for (const SubvolumeRevert& part : parts_) {
+            numbers_.push_back(numberOf(top_, part.subvolume));
             if (std::ranges::find(all, part.subvolume, &Subvolume::path) != all.end() &&
                 !descent.areOfOne(part.subvolume, part.snapshot))
                 return ERROR_NOT_SUPPORTED;
+        }
         for (const SubvolumeRevert& part : parts_) {
             // An empty directory keeps the place of a subvolume.
             const std::string place = inSpare(part.subvolume);
-            if (place != spare_ && unlinkat(top_.number(), nameOf(place), AT_REMOVEDIR) != 0)
-                return ERROR_NOT_SUPPORTED;
+            if (place != spare_ && Place(top_, place).removeEmpty() != 0) return ERROR_NOT_SUPPORTED;
             if (const DWORD error = snapshotSubvolume(openIn(top_, part.snapshot), top_, place, false))
                 return error;
         }
@@ -165,54 +193,66 @@ public:
         if (!listNested(top_, own_, nested)) return ERROR_NOT_SUPPORTED;
         for (const Subvolume& one : nested) {
             if (isPart(parts_, one.path)) continue;
-            if (!others_.empty() && isBelow(one.path, others_.back())) continue;  // moves with it
-            if (one.readOnly) return ERROR_NOT_SUPPORTED;                         // nobody can move it
-            others_.push_back(one.path);
+            if (!others_.empty() && isBelow(one.path, others_.back().path)) continue;  // moves with it
+            if (one.readOnly) return ERROR_NOT_SUPPORTED;                              // nobody can move it
+            // Whoever owns a folder there exchanges it as soon as people see it: it is held from here on.
+            others_.push_back({one.path, Place(top_, inSpare(one.path))});
         }
-        const bool hasPlaces = std::ranges::all_of(others_, [&](const std::string& path) {
+        const bool hasPlaces = std::ranges::all_of(others_, [&](const Other& other) {
             std::error_code error;
-            const Descriptor place = openIn(top_, inSpare(path));
+            const Descriptor place = openIn(top_, inSpare(other.path));
             return place.open() && namesIn(place.path(), error).empty() && !error;
         });
         return hasPlaces ? 0 : DWORD{ERROR_NOT_SUPPORTED};
     }
     DWORD run() {
+        const Place own(top_, own_), spare(top_, spare_);
         if (isMissing_) {
             // Somebody has removed it. What holds it has an empty directory in its place at most.
-            const bool isTaken = unlinkat(top_.number(), nameOf(own_), AT_REMOVEDIR) != 0 && errno != ENOENT;
-            return isTaken ? DWORD{ERROR_NOT_SUPPORTED} : rename(spare_, own_, RENAME_NOREPLACE);
+            const DWORD error = own.removeEmpty();
+            const bool isTaken = error && error != ERROR_FILE_NOT_FOUND;
+            return isTaken ? DWORD{ERROR_NOT_SUPPORTED} : spare.rename(own, RENAME_NOREPLACE);
         }
-        if (const DWORD error = rename(own_, spare_, RENAME_EXCHANGE)) return error;
+        if (const DWORD error = own.rename(spare, RENAME_EXCHANGE)) return error;
+        DWORD error = areThoseSeen() ? 0 : ERROR_NOT_SUPPORTED;
         // They were left behind in what is the spare one now.
-        DWORD error = 0;
-        for (const std::string& path : others_) {
-            if (!error && unlinkat(top_.number(), nameOf(path), AT_REMOVEDIR) != 0)
-                error = errorFromErrno(errno);
-            if (!error) error = rename(inSpare(path), path, 0);
+        for (const Other& other : others_) {
+            if (!error) error = other.place.removeEmpty();
+            if (!error) error = Place(top_, inSpare(other.path)).rename(other.place, 0);
         }
         if (error) undo();
         return error;
     }
     void undo() {
-        for (const std::string& path : others_)
-            if (!isThere(top_, inSpare(path))) (void)rename(path, inSpare(path), 0);
-        isStuck_ = rename(own_, spare_, isMissing_ ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0;
+        for (const Other& other : others_)
+            if (const Place before(top_, inSpare(other.path)); !before.isThere())
+                (void)other.place.rename(before, 0);
+        isStuck_ =
+            Place(top_, own_).rename(Place(top_, spare_), isMissing_ ? RENAME_NOREPLACE : RENAME_EXCHANGE) !=
+            0;
     }
     // On a full disk it may be what people had, which found no way back.
     DWORD removeSpare() { return isStuck_ ? 0 : endRevert(top_, parts_); }
 
 private:
+    struct Other {
+        std::string path;
+        Place place;  // in the snapshot that takes the place of all
+    };
+
     std::string inSpare(const std::string& path) const { return spare_ + path.substr(own_.size()); }
-    DWORD rename(const std::string& from, const std::string& to, unsigned how) const {
-        return renameat2(top_.number(), nameOf(from), top_.number(), nameOf(to), how) == 0
-                   ? 0
-                   : errorFromErrno(errno);
+    // What goes will be deleted: another one may have got its name since.
+    bool areThoseSeen() const {
+        for (std::size_t i = 0; i < parts_.size(); ++i)
+            if (numberOf(top_, inSpare(parts_[i].subvolume)) != numbers_[i]) return false;
+        return true;
     }
 
     const Descriptor& top_;
     const std::vector<SubvolumeRevert>& parts_;
     const std::string &own_, &spare_;
-    std::vector<std::string> others_;
+    std::vector<std::uint64_t> numbers_;  // of the subvolumes that go
+    std::vector<Other> others_;
     bool isMissing_ = false, isStuck_ = false;
 };
 
@@ -233,7 +273,7 @@ std::vector<Tree> treesOf(const std::vector<SubvolumeRevert>& all) {
 
 DWORD endRevert(const Descriptor& top, const std::vector<SubvolumeRevert>& parts) {
     const SubvolumeRevert& outer = parts.front();
-    if (!isThere(top, outer.spare)) return 0;
+    if (!Place(top, outer.spare).isThere()) return 0;
     const std::string holder = listed(outer.spare);
     std::vector<Subvolume> nested;
     if (!listNested(top, holder, nested)) return ERROR_NOT_SUPPORTED;
@@ -246,9 +286,9 @@ DWORD endRevert(const Descriptor& top, const std::vector<SubvolumeRevert>& parts
             old.push_back(path);
             continue;
         }
-        (void)unlinkat(top.number(), nameOf(place), AT_REMOVEDIR);
-        if (renameat2(top.number(), nameOf(path), top.number(), nameOf(place), RENAME_NOREPLACE) != 0)
-            return errorFromErrno(errno);
+        const Place to(top, place);
+        (void)to.removeEmpty();
+        if (const DWORD error = Place(top, path).rename(to, RENAME_NOREPLACE)) return error;
         moved = path;
     }
     for (; !old.empty(); old.pop_back())

@@ -191,6 +191,26 @@ TEST(SnapshotRevert, mountsNothingWhereALinkOfOthersLeads) {
     }
 }
 
+// Nor does what goes back come to where such a link leads.
+TEST(SnapshotRevert, bringsNothingWhereALinkOfOthersLeads) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    const std::string her = disk.directory() + "/her", units = her + "/own/units";
+    run("mkdir -p " + her + "/own " + disk.directory() + "/roots && btrfs -q subvolume create " + units);
+    std::ofstream(units + "/file") << "hers";
+    machine.machine().paths().mapDrive(u'D', units);
+    SnapshotSet set;
+    set.keep();
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    run("cd " + her + " && mv own was && ln -s ../roots own && chown -hR 12345 .");
+    EXPECT_NE(SnapshotSet::bringBack(set.record(), units), 0u);
+    EXPECT_TRUE(fs::is_empty(disk.directory() + "/roots"));
+    EXPECT_EQ(contentOf(her + "/was/units/file"), "hers");
+    EXPECT_EQ(SnapshotSet::remove(set.record()), 0u);
+}
+
 // Others have their files at the top, too.
 TEST(SnapshotRevert, leavesWhatCantBeExchanged) {
     TestDisk disk("btrfs");
