@@ -59,15 +59,16 @@ Rc setTimes(const DataHandle& object) {
     return TransWin32RC(GetLastError(), u"HlClose(): SetFileTime");
 }
 
-Rc setAttributes(DataHandle& object) {
+Rc setAttributes(const DataHandle& object) {
     constexpr DWORD ofEveryNewFile = FILE_ATTRIBUTE_NORMAL | FILE_ATTRIBUTE_REPARSE_POINT |
                                      FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_COMPRESSED;
     const DWORD attributes = object.attrib.dep.dwFileAttributes;
     if (!object.isDirectory() && !(attributes & ~ofEveryNewFile)) return {};
-    DWORD error = 0;
-    return uc_SetFileAttributes(object.nameNow(), attributes, error)
+    FILE_BASIC_INFO wanted;
+    wanted.FileAttributes = attributes ? attributes : FILE_ATTRIBUTE_NORMAL;
+    return SetFileInformationByHandle(object.file.get(), FileBasicInfo, &wanted, sizeof wanted)
                ? Rc()
-               : TransWin32RC(error, u"HlClose(): SetFileAttributes");
+               : TransWin32RC(GetLastError(), u"HlClose(): SetFileAttributes");
 }
 
 constexpr std::uint32_t everyRight = 0777, others = 077;

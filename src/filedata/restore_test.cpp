@@ -636,6 +636,27 @@ TEST_F(Restore, keepsDataWhateverHangsOnTheFile) {
     }
 }
 
+// Who may exchange names in the folder would get them for a file of his: a program's rights are among them.
+TEST_F(Restore, givesStreamsToTheFileThatItHasMade) {
+    run("mkdir dst && printf data > src");
+    const std::string large(1000, 'b');
+    attribute("src", "user.a", "first");
+    attribute("src", "user.b", large);
+    const attrib_t attrib = attribOf(name("src"));
+    const Stream stream = streamOf(specOf(name("src")), attrib);
+    constexpr std::size_t header = 20;  // of the second one, with its name
+    const std::size_t beforeSecond = stream.size() - large.size() - header;
+    fioHandlePtr file;
+    ASSERT_EQ(fioOpen(specOf(name("dst/f")), &attrib, OpenMode::write, file), rc::success);
+    ASSERT_EQ(fioWrite(*file, ByteView(stream).first(beforeSecond)), rc::success);
+    run("cd dst; for f in .[a-z]*; do [ ! -e $f ] || { mv $f was; printf mine > $f; }; done");
+    ASSERT_EQ(fioWrite(*file, ByteView(stream).subspan(beforeSecond)), rc::success);
+    ASSERT_EQ(fioClose(file), rc::success);
+    EXPECT_EQ(machine_.read("dst/f"), "data");
+    EXPECT_EQ(this->stream("dst/f", "user.a"), "first");
+    EXPECT_EQ(this->stream("dst/f", "user.b"), large);
+}
+
 // --- Hard links ---
 
 TEST_F(Restore, makesTheNamesOfAFileWhoseDataCameUnderOne) {

@@ -50,7 +50,7 @@ bool haveSameData(HANDLE one, HANDLE other) {
     return true;
 }
 
-bool haveSameStreams(const std::u16string& one, const std::u16string& other) {
+bool haveSameStreams(HANDLE one, HANDLE other) {
     BackupStreamInfo streams, others;
     return GetNamedStreamInfo(one, streams).ok() && GetNamedStreamInfo(other, others).ok() &&
            streams.namedStreamBytes == others.namedStreamBytes && streams.checksum == others.checksum;
@@ -87,10 +87,9 @@ bool isWhatStandsThere(DataHandle& object) {
     constexpr DWORD ofOtherKind = FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_DIRECTORY;
     if (entry.attributes & ofOtherKind) return false;
     const bool hasStreams = object.attrib.dep.numberOfNamedStreams != 0 || !entry.plain;
-    if (hasStreams && !haveSameStreams(object.nameNow(), object.openName)) return false;
     const FileHandle there = openToCompare(object.openName);
-    return there.isOpen() && haveSameData(object.file.get(), there.get()) &&
-           hasItsRights(object, there.get());
+    return there.isOpen() && (!hasStreams || haveSameStreams(object.file.get(), there.get())) &&
+           haveSameData(object.file.get(), there.get()) && hasItsRights(object, there.get());
 }
 
 bool areAlike(const std::u16string& one, const std::u16string& other) {
@@ -101,7 +100,8 @@ bool areAlike(const std::u16string& one, const std::u16string& other) {
     std::vector<std::uint8_t> security, otherSecurity;
     return first.isOpen() && second.isOpen() && readFileSecurity(first.get(), security) == 0 &&
            readFileSecurity(second.get(), otherSecurity) == 0 && security == otherSecurity &&
-           haveSameStreams(one, other) && (isSameLink || haveSameData(first.get(), second.get()));
+           haveSameStreams(first.get(), second.get()) &&
+           (isSameLink || haveSameData(first.get(), second.get()));
 }
 
 }  // namespace zar

@@ -30,13 +30,9 @@ private:
     BackupStreamFind* find_;
 };
 
-}  // namespace
-
-Rc GetNamedStreamInfo(std::u16string_view name, BackupStreamInfo& info) {
+Rc infoOf(DWORD error, std::vector<NamedStream> streams, BackupStreamInfo& info) {
     info = {};
-    std::vector<NamedStream> streams;
-    if (const DWORD error = listNamedStreams(name, streams))
-        return TransWin32RC(error, u"GetNamedStreamInfo(): FindFirstStream");
+    if (error) return TransWin32RC(error, u"GetNamedStreamInfo(): FindFirstStream");
     for (NamedStream& stream : streams) {
         info.namedStreamBytes += stream.size + stream.name.size() * sizeof(char16_t);
         info.checksum = clmCalcCRC32(stream.value, info.checksum);
@@ -45,13 +41,9 @@ Rc GetNamedStreamInfo(std::u16string_view name, BackupStreamInfo& info) {
     return {};
 }
 
-Rc GetBackupStreamInfo(std::u16string_view name, bool isRoot, BackupStreamInfo& info) {
+// Closes the handle.
+Rc readInfo(HANDLE file, bool isRoot, BackupStreamInfo& info) {
     info = {};
-    if (testFlag(TEST_FINDEFSFILES)) return GetNamedStreamInfo(name, info);
-
-    DWORD error = 0;
-    const HANDLE file = uc_OpenObject(name, READ_CONTROL, error);
-    if (error) return TransWin32RC(error, u"GetBackupStreamInfo(): CreateFile");
     if (GetFileType(file) != FILE_TYPE_DISK) {
         CloseHandle(file);
         return rc::notDiskFile;
@@ -72,8 +64,33 @@ Rc GetBackupStreamInfo(std::u16string_view name, bool isRoot, BackupStreamInfo& 
         }
         more = find.next(header);
     }
-    error = GetLastError();
+    const DWORD error = GetLastError();
     return error == ERROR_NO_MORE_FILES ? Rc() : TransWin32RC(error, u"GetBackupStreamInfo()");
+}
+
+}  // namespace
+
+Rc GetNamedStreamInfo(std::u16string_view name, BackupStreamInfo& info) {
+    std::vector<NamedStream> streams;
+    const DWORD error = listNamedStreams(name, streams);
+    return infoOf(error, std::move(streams), info);
+}
+Rc GetNamedStreamInfo(HANDLE file, BackupStreamInfo& info) {
+    std::vector<NamedStream> streams;
+    const DWORD error = listStreamsOf(file, streams);
+    return infoOf(error, std::move(streams), info);
+}
+
+Rc GetBackupStreamInfo(std::u16string_view name, bool isRoot, BackupStreamInfo& info) {
+    if (testFlag(TEST_FINDEFSFILES)) return GetNamedStreamInfo(name, info);
+    DWORD error = 0;
+    const HANDLE file = uc_OpenObject(name, READ_CONTROL, error);
+    return error ? TransWin32RC(error, u"GetBackupStreamInfo(): CreateFile") : readInfo(file, isRoot, info);
+}
+Rc GetBackupStreamInfo(HANDLE file, bool isRoot, BackupStreamInfo& info) {
+    if (testFlag(TEST_FINDEFSFILES)) return GetNamedStreamInfo(file, info);
+    const HANDLE own = openHandle(shareObject(file));
+    return own ? readInfo(own, isRoot, info) : TransWin32RC(GetLastError(), u"GetBackupStreamInfo()");
 }
 
 }  // namespace zar

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "filedata/codes.h"
+#include "platform/types.h"
 
 namespace zar {
 
@@ -26,8 +27,10 @@ struct BackupStreamInfo {
 
 // The named streams alone: much faster, for the object is not opened.
 Rc GetNamedStreamInfo(std::u16string_view name, BackupStreamInfo& info);
+Rc GetNamedStreamInfo(HANDLE file, BackupStreamInfo& info);
 
 // rc::notDiskFile for a device, pipe or socket; `isRoot` for the top of a file space.
 Rc GetBackupStreamInfo(std::u16string_view name, bool isRoot, BackupStreamInfo& info);
+Rc GetBackupStreamInfo(HANDLE file, bool isRoot, BackupStreamInfo& info);
 
 }  // namespace zar

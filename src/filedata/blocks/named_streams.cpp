@@ -23,6 +23,7 @@
 #include "platform/files/files.h"
 #include "platform/files/ntfs_facts.h"
 #include "platform/files/object_ref.h"
+#include "platform/streams/streams.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 
@@ -85,7 +86,7 @@ private:
 
 Rc NamedStreams::beginRead(std::uint64_t& size) {
     BackupStreamInfo info;
-    if (const Rc rc = GetBackupStreamInfo(object_.openName, object_.isRoot, info); rc.failed()) return rc;
+    if (const Rc rc = GetBackupStreamInfo(object_.file.get(), object_.isRoot, info); rc.failed()) return rc;
     const depAttrib_t& announced = object_.attrib.dep;
     if (info.streams.size() != announced.numberOfNamedStreams ||
         info.namedStreamBytes != announced.totalNamedStreamSize)
@@ -245,8 +246,7 @@ Rc NamedStreams::endStream() {
 // object comes back without it, and without half of it.
 void NamedStreams::leaveOut() {
     stream_ = FileHandle();
-    DWORD error = 0;
-    uc_DeleteFile(object_.nameNow() + u":" + streamName_, error);
+    static_cast<void>(removeStreamOf(object_.file.get(), streamName_));
     if (leftOut_++ == 0) firstLeftOut_ = streamName_;
 }
 
@@ -313,21 +313,18 @@ Rc NamedStreams::write(ByteView bytes) {
 
 Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
                    FileHandle& file) {
-    const std::u16string path = object.nameNow() + u":" + std::u16string(stream);
-    DWORD error = 0;
-    file = FileHandle(uc_CreateFile(path, access, FILE_SHARE_READ | FILE_SHARE_WRITE, disposition,
-                                    FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
-    if (!error || file.isOpen()) return {};
-    traceErrorMsg(TR_FILEOPS, "openNamedStream: CreateFile() returned '%d' for file '%s'\n", error, path);
-    return TransWin32RC(error, u"openNamedStream(): CreateFile", object.snapshotErrors());
+    file = FileHandle(openStreamOf(object.file.get(), stream, access, disposition));
+    if (file.isOpen()) return {};
+    const DWORD error = GetLastError();
+    traceErrorMsg(TR_FILEOPS, "openNamedStream(): error %u for '%s:%s'\n", error, object.name, stream);
+    return TransWin32RC(error, u"openNamedStream()", object.snapshotErrors());
 }
 
 void removeNamedStreams(const DataHandle& object) {
     BackupStreamInfo info;
-    if (GetNamedStreamInfo(object.openName, info).failed()) return;
+    if (GetNamedStreamInfo(object.file.get(), info).failed()) return;
     for (const NamedStreamInfo& stream : info.streams) {
-        DWORD error = 0;
-        if (!uc_DeleteFile(object.openName + u":" + stream.name, error))
+        if (const DWORD error = removeStreamOf(object.file.get(), stream.name))
             ZAR_TRACE(TR_FILEOPS, "'%s' keeps its stream '%s': error %u\n", object.name, stream.name, error);
     }
 }

@@ -44,6 +44,17 @@ int writeExtras(const ObjectRef& object, bool link, const FileExtras& extras) {
     return failed ? errno : 0;
 }
 
+int writeAttributes(const ObjectRef& object, DWORD attributes) {
+    struct statx facts;
+    if (object.status(facts) != 0) return errno;
+    const bool link = S_ISLNK(facts.stx_mode);
+    FileExtras extras = readExtras(object, link);
+    const DWORD wanted = attributes & keptAttributes;
+    if (extras.attributes == wanted) return 0;
+    extras.attributes = wanted;
+    return writeExtras(object, link, extras);
+}
+
 void noticeNoAttributes() {
     if (Machine* machine = current<Machine>())
         machine->noticeOnce(

@@ -15,7 +15,7 @@ inline constexpr std::string_view ownAttributes = "user.zar.", ownAttributesOfRo
 inline constexpr char extrasAttribute[] = "user.zar.object";
 inline constexpr char extrasAttributeOfLink[] = "trusted.zar.object";  // links take no "user." ones
 inline constexpr char securityAttribute[] = "user.zar.security";
-inline constexpr char unfinishedAttribute[] = "trusted.zar.unfinished";  // see changed_security.h
+inline constexpr char unfinishedAttribute[] = "trusted.zar.unfinished";      // see changed_security.h
 inline constexpr std::string_view largeStreamAttribute = "user.zar.large.";  // with the stream's name
 
 struct FileExtras {
@@ -33,6 +33,9 @@ FileExtras readExtras(const ObjectRef& object, bool link);
 // Answers 0 or an errno. A file system that has no extended attributes is no
 // failure: the extras are lost, and people are told once.
 int writeExtras(const ObjectRef& object, bool link, const FileExtras& extras);
+
+// The bits alone, likewise.
+int writeAttributes(const ObjectRef& object, DWORD attributes);
 
 // Tells once that extended attributes are missing somewhere.
 void noticeNoAttributes();

@@ -49,15 +49,7 @@ BOOL SetFileAttributesW(const WCHAR* name, DWORD attributes) {
     if (path.error()) return failWith(path.error());
     const Descriptor opened(path.open(O_PATH));
     if (!opened.open()) return failWith(nameError(path, errno));
-    const ObjectRef object(opened.number(), true);
-    struct statx facts;
-    if (object.status(facts) != 0) return failWithErrno();
-    const bool link = S_ISLNK(facts.stx_mode);
-    FileExtras extras = readExtras(object, link);
-    const DWORD wanted = attributes & keptAttributes;
-    if (extras.attributes == wanted) return TRUE;
-    extras.attributes = wanted;
-    const int failed = writeExtras(object, link, extras);
+    const int failed = writeAttributes(ObjectRef(opened.number(), true), attributes);
     return failed == 0 || failWith(errorFromErrno(failed));
 }
 

@@ -57,6 +57,22 @@ LARGE_INTEGER large(std::uint64_t value) {
     return {static_cast<LONGLONG>(value)};
 }
 
+// What is 0 stays as it is.
+BOOL setBasicInfo(HANDLE handle, OpenFile& file, const void* information) {
+    FILE_BASIC_INFO wanted;
+    std::memcpy(&wanted, information, sizeof wanted);
+    const auto time = [](LARGE_INTEGER value) {
+        return fileTime(static_cast<std::uint64_t>(value.QuadPart));
+    };
+    const FILETIME creation = time(wanted.CreationTime), lastAccess = time(wanted.LastAccessTime),
+                   lastWrite = time(wanted.LastWriteTime);
+    if (!SetFileTime(handle, &creation, &lastAccess, &lastWrite)) return FALSE;
+    if (wanted.FileAttributes == 0) return TRUE;
+    if (auto* const disk = dynamic_cast<DiskFile*>(&file)) disk->isNew(false);
+    const int failed = writeAttributes(file.object(), wanted.FileAttributes);
+    return failed == 0 || failWith(errorFromErrno(failed));
+}
+
 // The facts of an open file; false with the last error set.
 bool ask(HANDLE handle, DirectoryEntry& entry) {
     OpenFile* file = openFile(handle);
@@ -263,6 +279,8 @@ BOOL SetFileInformationByHandle(HANDLE handle, FILE_INFO_BY_HANDLE_CLASS what, c
                                 DWORD size) {
     OpenFile* file = openFile(handle);
     if (!file) return FALSE;
+    if (what == FileBasicInfo && size >= sizeof(FILE_BASIC_INFO))
+        return setBasicInfo(handle, *file, information);
     if (what != FileAllocationInfo || size < sizeof(FILE_ALLOCATION_INFO))
         return failWith(ERROR_INVALID_PARAMETER);
     FILE_ALLOCATION_INFO wanted;

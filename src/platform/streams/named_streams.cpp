@@ -414,6 +414,22 @@ std::shared_ptr<OpenFile> openNamedStream(std::shared_ptr<DiskFile> file, std::u
     return error ? nullptr : stream;
 }
 
+DWORD listStreamsOf(HANDLE file, std::vector<NamedStream>& streams) {
+    const OpenFile* const opened = openFile(file);
+    return opened ? listNamedStreams(opened->object(), streams) : GetLastError();
+}
+
+HANDLE openStreamOf(HANDLE file, std::u16string_view stream, DWORD access, DWORD disposition) {
+    const auto opened = std::dynamic_pointer_cast<DiskFile>(shareObject(file));
+    if (!opened) return refuseHandle(), INVALID_HANDLE_VALUE;
+    const bool writes = access & GENERIC_WRITE;
+    if (writes) opened->isNew(false);
+    bool existed = false;
+    auto found = openNamedStream(opened, stream, disposition, writes, existed);
+    const HANDLE handle = found ? openHandle(std::move(found)) : nullptr;
+    return handle ? handle : INVALID_HANDLE_VALUE;
+}
+
 static DWORD removeStreamAttribute(const ObjectRef& object, const std::string& attribute) {
     bool owned = false;
     const std::string stored = largeFileOf(object, attribute, owned);
@@ -426,6 +442,11 @@ static DWORD removeStreamAttribute(const ObjectRef& object, const std::string& a
 DWORD removeNamedStream(const ObjectRef& object, std::u16string_view name) {
     std::string attribute;
     return attributeOfStream(name, attribute) ? removeStreamAttribute(object, attribute) : ERROR_INVALID_NAME;
+}
+
+DWORD removeStreamOf(HANDLE file, std::u16string_view stream) {
+    const OpenFile* const opened = openFile(file);
+    return opened ? removeNamedStream(opened->object(), stream) : GetLastError();
 }
 
 DWORD removeNamedStreams(const ObjectRef& object) {

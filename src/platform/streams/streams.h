@@ -63,4 +63,10 @@ struct NamedStream {
 // object or a file system without attributes has none.
 DWORD listNamedStreams(std::u16string_view path, std::vector<NamedStream>& streams);
 
+// The same of what is open, whatever has its name by now.
+DWORD listStreamsOf(HANDLE file, std::vector<NamedStream>& streams);
+// As CreateFileW does it with "name:stream".
+HANDLE openStreamOf(HANDLE file, std::u16string_view stream, DWORD access, DWORD disposition);
+DWORD removeStreamOf(HANDLE file, std::u16string_view stream);
+
 }  // namespace zar
