@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <string>
 
 #include "base/codes.h"
+#include "reduction/digest.h"
 #include "storage/catalogue/sqlite.h"
 
 namespace zar {
@@ -39,8 +41,8 @@ Rc insert(SqlDatabase& sql, std::uint64_t leader, std::uint64_t reader, Seconds 
 }  // namespace
 
 std::uint64_t GroupsInUse::readerOf(std::int64_t node, std::uint64_t number) {
-    constexpr std::uint64_t mark = std::uint64_t{1} << 61, spread = 0x9E3779B97F4A7C15;
-    return mark | ((number ^ static_cast<std::uint64_t>(node) * spread) & (mark - 1));
+    constexpr std::uint64_t mark = std::uint64_t{1} << 61;
+    return mark | (shortDigestOf(std::to_string(node) + ' ' + std::to_string(number)) & (mark - 1));
 }
 
 // Later dates are those of a clock that was wrong.
@@ -97,7 +99,13 @@ Rc GroupsInUse::hold(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, 
 Rc GroupsInUse::letGo(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, std::uint64_t number) {
     if (const Rc rc = release(sql, readerOf(node, number)); rc.failed()) return rc;
     const Rc rc = checkOwner(sql, leader, node);
-    return rc.ok() ? release(sql, numberOfHold(number)) : rc;
+    if (rc.failed()) return rc;
+    // Another node may have the same number, or guess it.
+    return sql.run(
+        "DELETE FROM groupsInUse WHERE reader = ?1 AND coalesce((SELECT f.node FROM versions v JOIN "
+        "directories d ON d.id = v.directory JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = "
+        "groupsInUse.leader), ?2) = ?2",
+        numberOfHold(number), node);
 }
 
 Rc GroupsInUse::list(SqlDatabase& sql, Seconds now, std::vector<GroupUse>& uses) {

@@ -10,7 +10,8 @@ namespace {
 
 class UsedGroups : public ServedStore {
 protected:
-    std::uint64_t storeGroup(std::u16string_view member) {
+    std::uint64_t storeGroup(std::u16string_view member) { return storeGroup(client, fs, member); }
+    static std::uint64_t storeGroup(StorageTestClient& client, std::uint32_t fs, std::u16string_view member) {
         verb::GroupHandler group;
         group.groupType = groupType::peer;
         group.action = GroupAction::open;
@@ -130,6 +131,26 @@ TEST_F(UsedGroups, stayForAMachineUntilItsOwnerOrAnAdministratorEndsThat) {
     say(second, groupUse::held);
     EXPECT_EQ(GroupsInUse::letGoAll(sql, fs), Rc());
     EXPECT_EQ(remove(second), 0);
+}
+
+// The numbers are made of names that others can guess.
+TEST_F(UsedGroups, areNotLetGoByAnotherNode) {
+    constexpr std::uint64_t number = 0xFEDCBA9876543211;
+    const std::uint64_t group = storeGroup(u"1");
+    use(client, group, {{number, groupUse::held}});
+    ASSERT_EQ(send(client.line, verb::SignOff()), Rc());
+    ASSERT_EQ(client.line.close(), Rc());
+
+    EXPECT_EQ(server.server().registerNode(u"OTHER", Secret("TestPassword2")), Rc());
+    StorageTestClient other;
+    ASSERT_EQ(other.open(server.commInfo(), {.node = u"OTHER", .password = "TestPassword2"}), Rc());
+    const std::uint64_t theirs = storeGroup(other, other.addFileSpace(u"fs"), u"1");
+    use(other, theirs, {{number, groupUse::letGo}});
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    std::vector<GroupUse> all;
+    EXPECT_EQ(GroupsInUse::list(sql, secondsNow(), all), Rc());
+    EXPECT_EQ(std::ranges::count(all, 0, &GroupUse::until), 1);
 }
 
 }  // namespace
