@@ -815,7 +815,11 @@ private:
     std::string whyNothing() {
         if (paths_.size() != 1) return {};
         const std::u16string& path = paths_.front();
-        return whyNothingText(*session_, sourceAt(path).itself, question_,
+        const Source source = sourceAt(path);
+        if (command_.func == RestoreFunc::deleteBackup && source.stored != Stored::nothing)
+            return "It has backups, but none that -deltype or the dates mean: 'zarc query backup " +
+                   forShell(typedPathOf(path)) + " -inactive' lists all.";
+        return whyNothingText(*session_, source.itself, question_,
                               {.path = typedPathOf(path), .isOfNow = isOfNow()});
     }
 
