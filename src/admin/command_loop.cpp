@@ -29,7 +29,7 @@ enum class Echo : bool { no, yes };  // in batch mode and in macros
 
 constexpr Rc over = rc::refused;
 constexpr std::size_t longestCommand = 1500;  // it has fewer characters
-constexpr std::size_t longestLine = 1600, longestFileName = 101, longestWord = 30, longestAlias = 69;
+constexpr std::size_t longestLine = 1600, longestWord = 30, longestAlias = 69;
 constexpr std::size_t mostMacros = 10;
 
 std::string firstWord(std::string_view text) {
@@ -259,10 +259,15 @@ private:
     void endMacro() {
         state_.macros.pop_back();
         endRedirection();
-        if (!state_.macros.empty() || state_.itemCommit || state_.macroRc != 0) return;
-        const Rc rc = admSendCommand(state_, "COMMIT", Echo::no, false);
+        if (!state_.macros.empty()) return;
+        const Rc rc = commitMacro();
         settle(rc, Input::command);
         if (rc.failed()) admMsg(state_, 8029, Output::console);
+    }
+
+    Rc commitMacro() {
+        if (state_.itemCommit || state_.macroRc != 0) return {};
+        return admSendCommand(state_, "COMMIT", Echo::no, false);
     }
 
     void settle(Rc rc, Input input) {
@@ -317,7 +322,7 @@ private:
         std::string word = admGetWord(text, 2, longestCommand);
         int n = 2;
         while (!word.empty() && word != ">" && word != ">>") word = admGetWord(text, ++n, longestCommand);
-        const std::string name(admStripQuotes(admGetWord(text, n + 1, longestFileName), '"'));
+        const std::string name = fileName(text, n + 1);
         cutRedirection(text);
         return word.empty() ? rc::success : openRedirection(name, word == ">" ? "w" : "a");
     }
@@ -367,8 +372,17 @@ private:
 
     // --- One command ---
 
+    // Whole, however deep the file lies, and without its quotes.
+    static std::string fileName(std::string_view text, int n) {
+        const std::string word = admGetWord(text, n, longestCommand);
+        return std::string(admStripQuotes(admStripQuotes(word, '"'), '\''));
+    }
+
     Rc admProcessCommand(const std::string& typed, Echo echo) {
         const std::string word = firstWord(typed);
+        // A macro that ends with one of these is carried out like any other.
+        if (!state_.macros.empty() && (word == "QUIT" || word == "HALT"))
+            if (const Rc rc = commitMacro(); rc.failed()) return rc;
         if (word == "QUIT") return over;
         Wiped text{typed};
         if (!state_.macros.empty() && !substitute(typed, text.text)) {
@@ -414,8 +428,7 @@ private:
             return loopRc::macro;
         };
         if (state_.macros.size() >= mostMacros) return refuse(1145);
-        const std::string word = admGetWord(text, 2, longestCommand);
-        const std::string name(admStripQuotes(word, '"'));
+        const std::string name = fileName(text, 2);
         if (name.empty()) return refuse(8031);
         File file(std::fopen(name.c_str(), "re"));
         if (!file) return refuse(1146, name);

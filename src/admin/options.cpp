@@ -141,7 +141,7 @@ private:
         if (is("CONSOLEMODE", 3)) return setMode(AdminMode::console);
         if (is("MOUNTMODE", 5)) return setMode(AdminMode::mount);
         if (is("ITEMCOMMIT", 1)) return on(state_.itemCommit);
-        if (is("OUTFILE", 3, 100)) {
+        if (is("OUTFILE", 3, longestWord)) {
             openOutfile(value);
             return true;
         }
