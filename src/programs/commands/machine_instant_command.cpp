@@ -36,7 +36,7 @@ std::string command(const std::string& machine, const char* type) {
 
 void explain(Console& console, Rc rc, const std::string& backup, const std::string& machine) {
     if (rc == rc::nothingFound || rc == rc::invalidFileSystem)
-        console.failMissing("There is no such backup of '" + backup + "'; 'zarc query vmbackup' lists them.");
+        failWithoutBackup(console, backup);
     else if (rc == rc::notRestorable)
         console.failMissing("No virtual machine '" + machine + "' was started from a backup here.");
     else if (rc == rc::agentMissing || rc == rc::shellMissing)

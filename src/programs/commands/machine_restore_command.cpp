@@ -81,6 +81,12 @@ std::string noBackupOf(const std::string& machine) {
 
 }  // namespace
 
+void failWithoutBackup(Console& console, const std::string& machine) {
+    constexpr std::int32_t missing = 8;
+    if (GlobalRC* const global = globalRC()) global->overrideMaxRCs(missing);
+    console.failMissing(noBackupOf(machine));
+}
+
 Rc refusePartInPlace(Console& console, const std::string& machine) {
     return console.refuse(rc::vmNameInUse,
                           "The virtual machine '" + machine +
@@ -147,13 +153,13 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.size() >= 2) return restoreIntoMachine(client, console, line);
     if (line.operands.size() != 1)
         return console.refuse("Which virtual machine? For example: zarc restore vm web");
-    if (optGetCurrentOptions()->vmRestoreType != VmRestoreType::nonInstant)
-        return runFromBackup(client, console, line);
     const std::u16string typed = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;
+    const VmRestoreType type = optGetCurrentOptions()->vmRestoreType;
+    const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
     std::u16string_view front = typed;
     const std::u16string disks(DiskWords::cutOff(front).text()), name(front);
     if (disks.empty() && name.find(u',') != name.npos) return restoreEach(client, console, line);
-    if (disks.empty() && clmHasWildcards(name)) {
+    if (disks.empty() && clmHasWildcards(name) && !isCleanup) {
         std::shared_ptr<SessionObject> session;
         if (const Rc rc = client.openSession(session); rc.failed()) return rc;
         readFromNode(*session, line);
@@ -165,6 +171,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         for (std::size_t i = 1; i < names.size(); ++i) each.operands[0] += ',' + names[i];
         return restoreMachine(client, console, each);
     }
+    if (type != VmRestoreType::nonInstant) return runFromBackup(client, console, line);
     bool stays = false;
     if (const Rc rc = askToReplace(console, other.empty() ? name : other, disks.empty(), stays);
         rc.failed() || stays)
@@ -175,12 +182,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     // The dates of machines' backups are this computer's.
     const Rc rc =
         runMachineRestore(client, console, session, vmFileSpaceOf(name), name, line.options.pitDate, disks);
-    if (rc == Rc(abortReason::noMatch) ||
-        rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
-        constexpr std::int32_t missing = 8;
-        if (GlobalRC* const global = globalRC()) global->overrideMaxRCs(missing);
-        console.failMissing(noBackupOf(line.operands[0]));
-    }
+    if (rc == Rc(abortReason::noMatch) || rc == rc::invalidFileSystem)  // also when none was ever backed up
+        failWithoutBackup(console, line.operands[0]);
     if (rc == rc::vmDiskNotFound || rc == rc::vmNameInUse) console.noteTold(rc);
     if (rc == rc::datastoreUnusable || rc == rc::needsSecret || rc == rc::notRestorable) console.noteTold(rc);
     const std::u16string& made = other.empty() ? name : other;

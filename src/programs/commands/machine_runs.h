@@ -48,6 +48,9 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
                      const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater,
                      std::u16string disks = {});
 
+// Tells that there is no backup of it, whatever has failed for that reason.
+void failWithoutBackup(Console& console, const std::string& machine);
+
 // Some disks of a backup, in the place of a machine that would lose its others.
 Rc refusePartInPlace(Console& console, const std::string& machine);
 
