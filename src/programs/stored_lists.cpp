@@ -80,6 +80,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         const Sought sought{.path = typedPathOf(named),
                             .isOfNow = !archived && !olderToo && line.options.kinds() != ObjType::directory,
                             .isList = true,
+                            .isVolume = list.isOfVolumes(),
                             .hasDates = line.options.toDate.has_value()};
         const std::string& name = sought.path;
         const bool isLimited = !question.description.empty() || sought.hasDates;

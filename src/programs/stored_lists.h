@@ -21,6 +21,7 @@ class StoredList {
 public:
     virtual ~StoredList() = default;
     virtual Rc show(const fileSpec_t& spec) = 0;  // what it asks the store for
+    virtual bool isOfVolumes() const { return false; }
 
 protected:
     friend Rc showNamed(SessionObject&, Console&, const CommandLine&, const StoredQuestion&, StoredList&);

@@ -39,6 +39,7 @@ std::string whyNothingText(SessionObject& session, const fileSpec_t& named, cons
     if (!question.description.empty() || sought.hasDates)
         return "Nothing of " + sought.path + " has that " +
                (question.description.empty() ? "date." : "description.");
+    if (sought.isVolume) return "'zarc query image -inactive' tells which images there are.";
     const std::string deeper =
         sought.isList && !optGetCurrentOptions()->subdir ? "-subdir=yes looks in all folders below." : "";
     if (!question.node.empty())

@@ -13,6 +13,7 @@ struct Sought {
     std::string path;       // as it is typed
     bool isOfNow = false;   // only what the last backup saw: older versions may be there
     bool isList = false;    // to be shown; else to be brought back
+    bool isVolume = false;  // an image of it
     bool hasDates = false;  // or those of some days alone
 };
 

@@ -53,6 +53,7 @@ public:
     FolderImage(SessionObject& session, std::u16string_view node, std::string folder)
         : session_(session), node_(node), folder_(std::move(folder)) {}
 
+    bool isOfVolumes() const override { return true; }
     Rc show(const fileSpec_t& spec) override {
         Rc rc;
         const std::unique_ptr<ImageObject> image = new_ImageObject(session_, ImageUse::query, 0, rc);
@@ -237,6 +238,7 @@ public:
           clock_(session),
           days_(session, node, options.pitDate) {}
 
+    bool isOfVolumes() const override { return true; }
     Rc show(const fileSpec_t& spec) override {
         Rc rc;
         const std::unique_ptr<ImageObject> image = new_ImageObject(session_, ImageUse::query, 0, rc);

@@ -577,7 +577,8 @@ private:
                 "one.");
         } else if (result == Rc(abortReason::noMatch) && command_.set)
             tellNotInSet(paths_.size() == 1 ? typedPathOf(paths_.front()) : "What you named");
-        else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
+        else if (result == Rc(abortReason::noMatch) &&
+                 (command_.func == RestoreFunc::image || command_.func == RestoreFunc::deleteImage))
             console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortReason::noMatch) && tellFirstBackups())
             return result;
