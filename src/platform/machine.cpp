@@ -9,6 +9,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
+#include "platform/files/home.h"
 #include "platform/text/checksum.h"
 #include "platform/text/letters.h"
 #include "platform/text/parts.h"
@@ -28,6 +29,12 @@ bool makeDirectories(const std::string& path) {
         if (mkdir(part.c_str(), slash < path.rfind('/') ? 0755 : 0700) != 0 && errno != EEXIST) return false;
         if (slash == std::string::npos) return true;
     }
+}
+
+// Somebody may have been faster than root, who would work by his options.
+bool isExposed(const std::string& directory) {
+    const Descriptor folder(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return geteuid() == 0 && (!folder.open() || !exposedPlaceText(folder.path()).empty());
 }
 
 // As somebody has made it who was about to write its options.
@@ -77,6 +84,7 @@ bool writeAll(int file, std::string_view content) {
 Machine::Machine(std::string directory) : directory_(std::move(directory)) {
     while (directory_.size() > 1 && directory_.back() == '/') directory_.pop_back();
     if (!makeDirectories(directory_)) error_ = errorFromErrno(errno);
+    if (!error_ && isExposed(directory_)) error_ = ERROR_INVALID_OWNER;
     if (!error_) closeHome(directory_);
     mounts_ = std::make_unique<MountMemory>(file("mounts"));
     // Without what it remembers, a missing file system would look like deleted files.

@@ -30,6 +30,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
+#include "platform/volumes/places_of_disks.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/server_command.h"
 #include "programs/console.h"
@@ -87,9 +88,7 @@ std::string missingFolderText() {
 // What makes a folder the user's own. Some disks keep no owners: all on them is whose the mount says.
 std::string makesOwnText(const std::string& folder) {
     const std::vector<MountedFileSystem> mounts = mountsOf(folder);
-    constexpr std::string_view withoutOwners[] = {"vfat", "exfat", "fuseblk"};
-    if (mounts.empty() || std::ranges::find(withoutOwners, mounts.front().type) == std::end(withoutOwners))
-        return "sudo chown $USER " + forShell(folder);
+    if (mounts.empty() || !keepsNoOwners(mounts.front().type)) return "sudo chown $USER " + forShell(folder);
     const std::string disk = forShell(mounts.front().directory);
     return "sudo umount " + disk + " && sudo mount -o uid=$(id -u) " + forShell(mounts.front().source) + " " +
            disk;

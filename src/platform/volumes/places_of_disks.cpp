@@ -1,9 +1,11 @@
 #include "platform/volumes/places_of_disks.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -83,7 +85,8 @@ bool isOnPassingDisk(const std::string& path) {
     const std::vector<MountedFileSystem> mounts = mountsOfProcess("self");
     const MountedFileSystem* const holder = holderOf(path, mounts);
     struct statvfs facts {};
-    if (!holder || statvfs((holder->directory + '/').c_str(), &facts) != 0 || !(facts.f_flag & ST_NOSUID))
+    if (!holder || statvfs((holder->directory + '/').c_str(), &facts) != 0 ||
+        !(facts.f_flag & ST_NOSUID || keepsNoOwners(holder->type)))
         return false;
     // These a machine may find without that table.
     constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
@@ -119,9 +122,19 @@ std::string placeWithoutDisk(const std::string& path) {
     return holder.directory.size() < place.size() || holder.type == "autofs" ? place : std::string();
 }
 
+bool keepsNoOwners(std::string_view type) {  // "fuse": an image of NTFS
+    constexpr std::string_view all[] = {"vfat", "msdos", "exfat", "ntfs", "ntfs3", "fuseblk", "fuse"};
+    return std::ranges::find(all, type) != std::end(all);
+}
+
 bool isOnPassingDisk(const Descriptor& folder) {
     struct statvfs facts {};
-    if (fstatvfs(folder.number(), &facts) != 0 || !(facts.f_flag & ST_NOSUID)) return false;
+    struct statfs kind {};
+    if (fstatvfs(folder.number(), &facts) != 0 || fstatfs(folder.number(), &kind) != 0) return false;
+    // Nearly all disks are known at once.
+    constexpr decltype(kind.f_type) own[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                             TMPFS_MAGIC, OVERLAYFS_SUPER_MAGIC};
+    if (!(facts.f_flag & ST_NOSUID) && std::ranges::find(own, kind.f_type) != std::end(own)) return false;
     std::error_code failed;
     return isOnPassingDisk(std::filesystem::read_symlink(folder.path(), failed).native());
 }

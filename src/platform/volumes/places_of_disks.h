@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "platform/files/descriptor.h"
 #include "platform/files/object_ref.h"
@@ -22,8 +23,12 @@ HoldingDisk diskHolding(const std::string& path);
 // Where the disk belongs that would hold a path, while nothing is mounted there. Else empty.
 std::string placeWithoutDisk(const std::string& path);
 
+// Whether all on a disk of this type belongs to who has mounted it, whoever has written it.
+bool keepsNoOwners(std::string_view type);
+
 // Whether a folder lies on a disk that comes and goes, such as a stick. Who mounts somebody's disk lets it
-// give no rights (nosuid), and /etc/fstab does not name it, or lets everybody mount there.
+// give no rights (nosuid), unless it can't keep any, and /etc/fstab does not name it, or lets everybody mount
+// there.
 bool isOnPassingDisk(const Descriptor& folder);
 
 // On such a disk anything may be root's. So programs there have no rights of their own, and links of root's
