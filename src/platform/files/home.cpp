@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -45,6 +46,10 @@ Descriptor triedFile(const Descriptor& folder) {
         openat(folder.number(), name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
     if (made.open()) (void)unlinkat(folder.number(), name.c_str(), 0);
     return made;
+}
+
+std::int64_t nanoseconds(const auto& time) {
+    return std::int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
 }
 
 // What becomes of it.
@@ -273,6 +278,9 @@ std::string callerOwning(const std::string& directory) {
 }
 
 LeftToOwner::LeftToOwner(const std::string& directory) {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME_COARSE, &now);  // as file systems have it
+    begin_ = nanoseconds(now);
     struct stat facts {};
     if (geteuid() != 0) return;
     const fs::path there = whatIsThere(directory);
@@ -309,12 +317,14 @@ void LeftToOwner::give(const Descriptor& folder) const {
     for (const std::string& name : namesIn(folder.path(), unreadable)) {
         const Descriptor object(openat(folder.number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct statx facts {};
-        if (!object.open() || statx(object.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0 ||
+        if (!object.open() ||
+            statx(object.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts) != 0 ||
             facts.stx_attributes & STATX_ATTR_MOUNT_ROOT)
             continue;
-        // A file with another name elsewhere is not only in here.
+        // A file with another name elsewhere is not only in here, and an older one may have been moved in.
         const bool isFolder = S_ISDIR(facts.stx_mode);
-        if (facts.stx_uid == 0 && (isFolder || facts.stx_nlink == 1))
+        const bool isNew = !(facts.stx_mask & STATX_BTIME) || nanoseconds(facts.stx_btime) >= begin_;
+        if (facts.stx_uid == 0 && isNew && (isFolder || facts.stx_nlink == 1))
             (void)!fchownat(object.number(), "", owner_, group_, AT_EMPTY_PATH);
         if (!isFolder) continue;
         const Descriptor inside(openat(object.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));

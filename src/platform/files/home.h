@@ -77,7 +77,8 @@ std::string othersHoldText(const std::string& file);
 std::string callerOwning(const std::string& directory);
 
 // Root works in somebody's folder, and that person goes on with it. What root makes in there becomes who
-// called root by "sudo" when the folder is theirs, or is made in one of theirs. Anybody else gets nothing.
+// called root by "sudo" when the folder is theirs, or is made in one of theirs. Anybody else gets nothing,
+// and nobody what root had made before.
 class LeftToOwner : NoCopy {
 public:
     explicit LeftToOwner(const std::string& directory);  // before anything is written there
@@ -90,6 +91,7 @@ private:
     std::string made_;  // the first folder that is missing as yet, in one of theirs
     uid_t owner_ = 0;
     gid_t group_ = 0;
+    std::int64_t begin_ = 0;  // nanoseconds
 };
 
 // A home on a disk that takes no files, for those who only read: a copy of its options, keys and

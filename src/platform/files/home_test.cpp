@@ -1,6 +1,7 @@
 #include "platform/files/home.h"
 
 #include <sys/stat.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -40,6 +41,11 @@ TEST_F(FolderOfAnna, getsWhatRootMadeThereForHer) {
     setenv("SUDO_UID", std::to_string(anna).c_str(), 1);
     box_.write("secret/file", "");
     ASSERT_EQ(link(box_.linuxPath("secret/file").c_str(), (folder_ + "/named").c_str()), 0);
+    box_.write("store/before", "");
+    timespec before{}, now{};
+    clock_gettime(CLOCK_REALTIME_COARSE, &before);
+    while (now.tv_sec < before.tv_sec || (now.tv_sec == before.tv_sec && now.tv_nsec <= before.tv_nsec))
+        clock_gettime(CLOCK_REALTIME_COARSE, &now);
     {
         const LeftToOwner left(folder_);
         box_.write("store/sub/new", "");
@@ -47,6 +53,7 @@ TEST_F(FolderOfAnna, getsWhatRootMadeThereForHer) {
     EXPECT_EQ(ownerOf("store/sub"), anna);
     EXPECT_EQ(ownerOf("store/sub/new"), anna);
     EXPECT_EQ(ownerOf("secret/file"), 0u) << "it has another name in there";
+    EXPECT_EQ(ownerOf("store/before"), 0u) << "she may have moved it there";
     EXPECT_EQ(strangerOwning(folder_), "");
 }
 
