@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/long_path.h"
+#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_record.h"
@@ -118,8 +119,8 @@ void DirScan::tellLeftOut(Machine& machine, const std::string& place) {
     if (const auto user = RunningAsAdministrator() ? whoseAloneIs(place) : std::nullopt)
         machine.noticeOnce(toUtf16(place + " is left out: " + nameOfUser(*user) +
                                    " has something mounted there that not even root can read. This line in "
-                                   "zar.opt ends the message: EXCLUDE.DIR " +
-                                   place));
+                                   "zar.opt ends the message: EXCLUDE.DIR ") +
+                           utQuoteIfBlank(toUtf16(place)));
 }
 
 DWORD DirScan::open(const std::u16string& directory) {

@@ -624,8 +624,11 @@ void Client::leaveStore() {
     newcomer_.reset();
     if (!server_) return;
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
-    if (!borrowedHome_ && server_->takeOlderPrograms())
-        for (const std::string& folder : renewRecoveryClients(optGetCurrentOptions()->storage))
+    // Root changes nobody's programs: their owner's next command renews them.
+    const std::u16string& store = optGetCurrentOptions()->storage;
+    const bool isOfOthers = !strangerOwning(typedPathOf(store) + "/catalogue.db").empty();
+    if (!borrowedHome_ && !isOfOthers && server_->takeOlderPrograms())
+        for (const std::string& folder : renewRecoveryClients(store))
             console_.warn(
                 "The programs in " + folder +
                 " are older than this one, and can't read these backups any more. The next backup of "

@@ -48,9 +48,9 @@ std::string listed(const std::vector<std::string>& names) {
     return names.size() > enough ? text + " and " + std::to_string(names.size() - enough) + " more" : text;
 }
 
-// A line of zar.opt.
+// A line of zar.opt, as echo takes it.
 std::string statement(std::u16string_view what, const std::string& path) {
-    return "'" + toUtf8(std::u16string(what) + u" " + utQuoteIfBlank(toUtf16(path))) + "'";
+    return forShell(toUtf8(std::u16string(what) + u" " + utQuoteIfBlank(toUtf16(path))));
 }
 
 // Where the options in a file send backups. Somebody else's file is only read when it is one.
