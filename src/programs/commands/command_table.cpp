@@ -89,7 +89,7 @@ constexpr Command table[] = {
      backUpGroups},
     {"backup group", "PATH... -groupname=NAME", in::selective | in::fileGroups | in::backupGroup,
      "Backs up files that belong together, wherever they lie: they are kept, expire and come back as\n"
-     "one. When one of them can't be read, the last whole group stays.\n"
+     "one. When one of them can't be read, the last whole group stays. EXCLUDE leaves nothing out of it.\n"
      "  -filelist=FILE         those that the file names, one a line\n"
      "  -mode=differential     sends only what has changed since the last group; it is whole all the same\n"
      "  -virtualfsname=NAME    the file space that the server has for such groups; else GROUPS\n"

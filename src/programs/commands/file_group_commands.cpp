@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/text/dates.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "filespace/registration.h"
 #include "filespace/server_corr_table.h"
@@ -100,8 +101,24 @@ Rc showMembers(SessionObject& session, Console& console, std::uint32_t fsID, std
     return {};
 }
 
+Rc refuseMissingGroup(Console& console, const std::u16string& name) {
+    return console.refuseMissing("There is no group " + toUtf8(name) + ". 'zarc query group' lists all.");
+}
+
 Rc askForName(Console& console, std::string_view command) {
     return console.refuse("Which group? For example: zarc " + std::string(command) + " -groupname=shop");
+}
+
+// All backups of one group. What fits a pattern can only be listed.
+Rc findOneGroup(SessionObject& session, Console& console, const CommandLine& line, fileSpec_t& leader,
+                std::vector<BackupObject>& groups) {
+    if (const Rc rc = leaderOf(session, line, nameOf(line), false, leader); rc.failed()) return rc;
+    if (const Rc rc = findGroups(session, leader, ObjState::any, groups); rc.failed()) return rc;
+    if (groups.empty()) return refuseMissingGroup(console, nameOf(line));
+    const auto isIt = [&](const BackupObject& group) { return StriCmp(group.ll, leader.ll) == 0; };
+    if (std::ranges::all_of(groups, isIt)) return {};
+    return console.refuse(toUtf8(nameOf(line)) +
+                          " may mean several groups. Name one, as 'zarc query group' lists them.");
 }
 
 }  // namespace
@@ -112,6 +129,8 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
     if (nameOf(line).empty()) return askForName(console, "backup group ~/shop");
     if (!isFull && StriCmp(mode, "differential") != 0)
         return console.refuse("-mode is full, or differential: then only what has changed is sent.");
+    if (clmHasWildcards(nameOf(line)))  // it would replace other groups
+        return console.refuse("The name of a group has no * and ? in it.");
     if (line.operands.empty() && !line.options.has(u"FILELIST"))
         return console.refuse("Which files? Name them, or a list with -filelist=FILE.");
 
@@ -172,8 +191,7 @@ Rc queryFileGroups(Client& client, Console& console, const CommandLine& line) {
         rc = findGroups(*session, leader, line.options.has(u"INACTIVE") ? ObjState::any : ObjState::active,
                         groups);
     if (rc.failed()) return rc;
-    if (groups.empty() && !name.empty())
-        return console.refuseMissing("There is no group " + toUtf8(name) + ". 'zarc query group' lists all.");
+    if (groups.empty() && !name.empty()) return refuseMissingGroup(console, name);
     if (groups.empty()) console.say("No files have been backed up as a group yet.");
     const ServerClock clock(*session);
     for (const BackupObject& group : groups) {
@@ -194,12 +212,8 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     std::vector<BackupObject> groups;
     {
         const SessionLock lock(*session);
-        if (const Rc rc = leaderOf(*session, line, nameOf(line), false, leader); rc.failed()) return rc;
-        if (const Rc rc = findGroups(*session, leader, ObjState::any, groups); rc.failed()) return rc;
+        if (const Rc rc = findOneGroup(*session, console, line, leader, groups); rc.failed()) return rc;
     }
-    if (groups.empty())
-        return console.refuseMissing("There is no group " + toUtf8(nameOf(line)) +
-                                     ". 'zarc query group' lists all.");
     std::optional<fileSpec_t> folder;
     if (line.operands.empty())
         if (const Rc rc = refuseOldPlacesOfOthers(console); rc.failed()) return rc;
@@ -231,17 +245,13 @@ Rc deleteFileGroup(Client& client, Console& console, const CommandLine& line) {
     fileSpec_t leader;
     std::vector<BackupObject> groups;
     const SessionLock lock(*session);
-    Rc rc = leaderOf(*session, line, nameOf(line), false, leader);
-    if (rc.ok()) rc = findGroups(*session, leader, ObjState::any, groups);
-    if (rc.failed()) return rc;
-    if (groups.empty())
-        return console.refuseMissing("There is no group " + name + ". 'zarc query group' lists all.");
+    if (const Rc rc = findOneGroup(*session, console, line, leader, groups); rc.failed()) return rc;
     if (!line.options.has(u"NOPROMPT") &&
         !(console.isAttended() && console.agrees("Delete all backups of the group " + name + " for good?")))
         return console.refuse(rc::abortedByUser, "Nothing was deleted. -noprompt deletes without asking.");
     for (const BackupObject& group : groups) {
         Transaction transaction(*session);
-        rc = transaction.begin();
+        Rc rc = transaction.begin();
         if (rc.ok()) rc = cuObjectDel(*session, Repository::backup, group.record.objId);
         if (const Rc ended = transaction.end(); rc.ok()) rc = ended;
         if (rc.failed()) return rc;
