@@ -484,6 +484,24 @@ TEST(Catalogue, fewerVersionsHoldForFilesThatStayAsTheyAre) {
     EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), 2u);
 }
 
+// What comes back of an earlier day needs the folder with the rights of that day.
+TEST(Catalogue, keepsFoldersAsLongAsWhatMayLieInThem) {
+    TestProcess process;
+    TestStorageServer server(settingsWith(process.machine, "CLASS FEW 2 1 30 365\n"));
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const StorageSettings settings = server.server().settings();
+    client.mgmtClass = psqGetMCByName(&settings.policy, u"FEW")->number;
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    for (const char* content : {"1", "2", "3", "4"}) {
+        ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
+        ASSERT_EQ(client.store(fs, u"\\", u"folder", content, ObjType::directory), 0);
+    }
+    EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+    EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), 2u);
+    EXPECT_EQ(client.find(fs, u"\\", u"folder", ObjState::any).size(), 4u);
+}
+
 // What is left of an object without its active version is that of a deleted one.
 TEST(Catalogue, keepsNoMoreThanOfADeletedFileBehindADeletedVersion) {
     TestProcess process;

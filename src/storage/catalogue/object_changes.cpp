@@ -481,27 +481,34 @@ Rc ObjectChanges::isRebound(const Kept& version, bool& lately) {
 Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions, Patience patience) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
     const Kept& newest = versions.front();
+    CopyGroup longer;
     const CopyGroup* rules = &rulesOf(newest.mgmtClass);
+    const auto keepLonger = [&](const CopyGroup& as) {
+        longer = *rules;
+        rules = &longer;
+        for (std::uint16_t CopyGroup::*limit : {&CopyGroup::versionsExists, &CopyGroup::versionsDeleted,
+                                                &CopyGroup::retainExtra, &CopyGroup::retainOnly})
+            longer.*limit = std::max(longer.*limit, as.*limit);
+    };
+    // A folder lasts as long as anything that may lie in it, whatever its own class keeps: else files of an
+    // earlier day come back into one with the rights of a later day.
+    if (newest.type == ObjType::directory)
+        for (const MgmtClass& mgmtClass : policy_.classes)
+            if (mgmtClass.backup) keepLonger(*mgmtClass.backup);
     const bool isPatient = patience == Patience::yes &&
                            (sameKind(newest.type, ObjType::file) || newest.type == ObjType::directory);
     const auto other = std::ranges::find_if(
         versions, [&](const Kept& version) { return version.mgmtClass != newest.mgmtClass; });
     bool hadOther = false;
-    CopyGroup longer;
     if (isPatient && other != versions.end())
         if (const Rc rc = isRebound(*other, hadOther); rc.failed()) return rc;
     if (hadOther) {
-        longer = *rules;
-        rules = &longer;
         // The other class may have kept more before the settings changed.
         Rc rc;
         const auto changed = sql_.value(rc, "SELECT value FROM facts WHERE name = 'policyActivation'");
         if (rc.failed()) return rc;
         const bool isAsItWas = !changed || *changed + daysOfPatience * day <= time_.now();
-        const CopyGroup& before = isAsItWas ? rulesOf(other->mgmtClass) : keepAll;
-        for (std::uint16_t CopyGroup::*limit : {&CopyGroup::versionsExists, &CopyGroup::versionsDeleted,
-                                                &CopyGroup::retainExtra, &CopyGroup::retainOnly})
-            longer.*limit = std::max(longer.*limit, before.*limit);
+        keepLonger(isAsItWas ? rulesOf(other->mgmtClass) : keepAll);
     }
     const bool exists = std::ranges::find(versions, 0, &Kept::ended) != versions.end();
     const bool mayComeBack = isPatient && !isOver(newest, daysOfPatience);
