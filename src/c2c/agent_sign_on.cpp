@@ -31,6 +31,9 @@ constexpr std::uint8_t aesBit = 0x02;  // function 6 of an agent
 // Function 101 of an agent, and of who signs on to it: the owner's password is proven by a salted key.
 constexpr std::size_t saltedByte = 12;
 constexpr std::uint8_t saltedBit = 0x04;
+// Function 102: the proof by a machine's own secret belongs to this line alone, too. Else whoever answers in
+// the agent's place could pass it on to the agent, and be this user there.
+constexpr std::uint8_t boundBit = 0x02;
 constexpr std::uint8_t cipherType = cipher::aes128;
 constexpr std::size_t longestName = 64;
 constexpr std::uint8_t accepted = 0, refused = 1;
@@ -38,6 +41,11 @@ constexpr std::uint8_t accepted = 0, refused = 1;
 bool isSameLevel(std::uint8_t build, std::uint8_t mod) {
     const ProductLevel own = utGetServerProduct(ownBuild, ownMod), other = utGetServerProduct(build, mod);
     return own.version == other.version && own.release == other.release && own.level == other.level;
+}
+
+AgentProof proofBy(bool administrator, std::uint8_t functions) {
+    if (!(functions & (administrator ? saltedBit : boundBit))) return AgentProof::plain;
+    return administrator ? AgentProof::salted : AgentProof::bound;
 }
 
 verb::DiSignOnAuthEx proofOf(const AgentVisitor& who, ByteView message) {
@@ -51,18 +59,20 @@ ByteView messageOf(const verb::DiSignOnAuthEx& proof, bool administrator) {
 }
 
 // By which the password is proven. The machine's name is the salt: who signs on could say any other one, and
-// have the agent work for each.
-Rc proofKey(const Secret& password, bool salted, const AgentFacts& agent, const CommObject& line,
+// have the agent work for each. The machine's own secret needs none.
+Rc proofKey(const Secret& password, AgentProof proof, const AgentFacts& agent, const CommObject& line,
             Secret& key) {
     Rc rc;
     const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType, rc);
     if (!crypto) return rc;
     const std::uint8_t charSet = agent.serverCharSet == CS_EBCDIC ? CS_EBCDIC : CS_ASCII;
-    if (rc = passwordKey(*crypto, password, charSet, KeyType::authentication, key); rc.failed() || !salted)
-        return rc;
-    SaltedKey made;
-    if (rc = makeSaltedKey(key, {}, u"agent " + agent.machine, made); rc.ok())
-        key = boundKey(made.key, line.lineKey());
+    rc = passwordKey(*crypto, password, charSet, KeyType::authentication, key);
+    if (rc.ok() && proof == AgentProof::salted) {
+        SaltedKey made;
+        rc = makeSaltedKey(key, {}, u"agent " + agent.machine, made);
+        key = made.key;
+    }
+    if (rc.ok() && proof != AgentProof::plain) key = boundKey(key, line.lineKey());
     return rc;
 }
 
@@ -159,7 +169,8 @@ Rc AgentSession::signOn(const AgentCall& call) {
     verb::DiSignOn signOn;
     signOn.id = call.who.name;
     signOn.asNodeName = call.who.asNode;
-    if (salted_) signOn.browserFuncMap[saltedByte] = saltedBit;
+    if (proof_ == AgentProof::salted) signOn.browserFuncMap[saltedByte] = saltedBit;
+    if (proof_ == AgentProof::bound) signOn.browserFuncMap[saltedByte] = boundBit;
     signOn.vmcHostAddress = call.who.vmc.hostAddress;
     signOn.vmcUser = call.who.vmc.user;
     signOn.vmcPassword = call.who.vmc.password;
@@ -197,16 +208,17 @@ Rc AgentSession::identify(const AgentCall& call) {
     if (answer->authentication == 0) return rc::agentWithoutPasswords;
     // Older agents knew only DES: whoever stands between the two could ask for it.
     if (!(answer->agentFuncMap[0] & aesBit)) return rc::agentOfOtherLevel;
-    salted_ = call.who.administrator && answer->agentFuncMap[saltedByte] & saltedBit;
-    // A false one would only have to say that it is older to get something by which the password is guessed.
-    return salted_ || !call.who.administrator || !line_.serverIsNew() ? rc::success : rc::agentOfOtherLevel;
+    proof_ = proofBy(call.who.administrator, answer->agentFuncMap[saltedByte]);
+    // A false one would only have to say that it is older to get something by which the password is guessed,
+    // or that can be passed on.
+    return proof_ != AgentProof::plain || !line_.serverIsNew() ? rc::success : rc::agentOfOtherLevel;
 }
 
 Rc AgentSession::prove(const AgentCall& call) {
     AuthClient exchange;
     if (const Rc rc = exchange.begin(cipherType); rc.failed()) return rc;
     Secret key, opening;
-    if (const Rc rc = proofKey(call.password, salted_, agent_, line_, key); rc.failed()) return rc;
+    if (const Rc rc = proofKey(call.password, proof_, agent_, line_, key); rc.failed()) return rc;
     if (const Rc rc =
             sessionCipher(CipherMode::encrypt, cipherType, key, exchange.opening().revealBytes(), opening);
         rc.failed())
@@ -290,7 +302,7 @@ Rc tellWho(CommObject& line, const AgentFacts& facts) {
     answer.agentMod = ownMod;
     answer.isFailOverMode = facts.isFailedOver;
     answer.agentFuncMap[0] = aesBit;
-    answer.agentFuncMap[saltedByte] = saltedBit;
+    answer.agentFuncMap[saltedByte] = saltedBit | boundBit;
     answer.authentication = 1;
     return send(line, answer);
 }
@@ -315,8 +327,8 @@ Rc tellRights(CommObject& line, const AgentFacts& facts) {
     return send(line, answer);
 }
 
-Rc judge(CommObject& line, const AgentDoor& door, const AgentFacts& facts, bool salted, AgentVisitor& visitor,
-         Secret& key) {
+Rc judge(CommObject& line, const AgentDoor& door, const AgentFacts& facts, std::uint8_t functions,
+         AgentVisitor& visitor, Secret& key) {
     Received<verb::DiSignOnAuthEx> first, third;
     if (const Rc rc = receive(line, first); rc.failed()) return rc;
     visitor.administrator = !first->authMsgUserid.empty();
@@ -326,7 +338,8 @@ Rc judge(CommObject& line, const AgentDoor& door, const AgentFacts& facts, bool 
     Secret passwordsKey;
     Rc rc;
     if (!password.empty())
-        if (rc = proofKey(password, salted && visitor.administrator, facts, line, passwordsKey); rc.failed())
+        if (rc = proofKey(password, proofBy(visitor.administrator, functions), facts, line, passwordsKey);
+            rc.failed())
             return rc;
     std::vector<std::uint8_t> second;
     if (rc = exchange.answer(cipherType, passwordsKey, messageOf(*first, visitor.administrator), second);
@@ -370,11 +383,9 @@ Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, 
     if (const Rc rc = receive(line, signOn); rc.failed()) return rc;
     if (const Rc rc = signOn->id.read(visitor.name, {}, longestName); rc.failed()) return rc;
     if (const Rc rc = signOn->asNodeName.read(visitor.asNode, {}, longestName); rc.failed()) return rc;
-    visitor.vmc = {signOn->vmcHostAddress.text({}), signOn->vmcUser.text({}),
-                   secretOf(signOn->vmcPassword)};
+    visitor.vmc = {signOn->vmcHostAddress.text({}), signOn->vmcUser.text({}), secretOf(signOn->vmcPassword)};
     if (const Rc rc = tellRights(line, facts); rc.failed()) return rc;
-    const bool salted = signOn->browserFuncMap[saltedByte] & saltedBit;
-    return judge(line, door, facts, salted, visitor, key);
+    return judge(line, door, facts, signOn->browserFuncMap[saltedByte], visitor, key);
 }
 
 }  // namespace zar

@@ -31,8 +31,8 @@ Secret secretOf(const SecretText<VF_WIDE>& text);
 
 struct AgentFacts {
     std::u16string machine, platform;
-    std::u16string server;     // that its backups go to; empty when they stay there
-    std::string version = {};  // "7.1.3"; only of one that does not fit
+    std::u16string server;      // that its backups go to; empty when they stay there
+    std::string version = {};   // "7.1.3"; only of one that does not fit
     bool isFailedOver = false;  // to another server, which has its node's replica
     std::uint16_t serverCharSet = 0;
     std::uint8_t agentBuild = 0, agentMod = 0;  // of the product; the agent itself need not say them
@@ -64,6 +64,10 @@ struct AgentCall {
     std::optional<std::u16string> server = {};  // both have to work with this one
     std::u16string primaryServer = {};          // whose replica that is, after it has failed
 };
+
+// How a password is proven: as older ends do, so that nobody else on the way can use the proof, or also so
+// that it is hard to guess.
+enum class AgentProof { plain, bound, salted };
 
 // How long an agent may work on an answer.
 std::chrono::minutes agentPatience();
@@ -105,7 +109,7 @@ private:
     AgentFacts agent_;
     std::u16string primaryServer_;
     Secret key_;
-    bool salted_ = false;  // how the password is proven
+    AgentProof proof_ = AgentProof::plain;
 };
 
 // What the agent's side has to know.
