@@ -242,9 +242,11 @@ Rc Selection::selectName(std::u16string_view name, bool excluded) {
         return rc::success;
     }
     for (std::size_t i = 0; i < std::size(searched); ++i) {
+        const auto isNamedSo = [&](const auto& entry) { return searched[i](*entry) == name; };
+        const bool exactly = std::ranges::any_of(list_, isNamedSo);  // "Web" and "web" are two machines
         bool found = false;
         for (const std::unique_ptr<vmEntry>& entry : list_) {
-            if (!equals(searched[i](*entry), name)) continue;
+            if (exactly ? !isNamedSo(entry) : !equals(searched[i](*entry), name)) continue;
             if (i == byIpAddress && !found) (void)entry->vi.hostAddress.put(entry->vi.ipAddress.view());
             found = true;
             if (!node.empty()) entry->krvNodeName = node;

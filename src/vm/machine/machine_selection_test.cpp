@@ -109,6 +109,22 @@ TEST_F(Selecting, refusesNamesakes) {
     EXPECT_TRUE(list_[0]->vmFinalRCInternal.ok()) << "only one is meant";
 }
 
+// Else the line that leaves one out would leave out the other, and nobody would hear of it.
+TEST_F(Selecting, tellsNamesApartByTheirLetters) {
+    const auto chosen = [&](std::u16string_view text) {
+        list_.clear();
+        for (const std::u16string_view name : {u"web", u"Web"})
+            EXPECT_TRUE(list_.emplace_back(std::make_unique<vmEntry>())->vi.vmName.put(name));
+        EXPECT_TRUE(selectMachines(options_, {text}, list_).ok());
+        std::string all;
+        for (const auto& entry : list_) all += toUtf8(entry->vi.vmName.view()) + ' ';
+        return all;
+    };
+    EXPECT_EQ(chosen(u"all-vm;-vm=web"), "Web ");
+    EXPECT_EQ(chosen(u"Web"), "Web ");
+    EXPECT_EQ(chosen(u"WEB"), "web Web ");
+}
+
 TEST_F(Selecting, cutsNothing) {
     (void)names(std::u16string(6001, u'a'));
     EXPECT_EQ(result_, rc::invalidParameter);
