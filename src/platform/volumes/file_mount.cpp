@@ -41,12 +41,23 @@ DWORD makeFolder(const std::string& folder) {
     return mkdir(folder.c_str(), 0755) == 0 ? 0 : failed();
 }
 
-// For a mount that nobody else enters. Empty, with errno set, when there can be none.
+// For a mount that nobody else enters, whomever its own top lets in: it lies in a closed folder. Empty, with
+// errno set, when there can be none.
 std::string makeOwnFolder() {
     std::error_code missing;
-    std::string folder = (std::filesystem::temp_directory_path(missing) / "zar-files.XXXXXX").string();
+    std::string closed = (std::filesystem::temp_directory_path(missing) / "zar-files.XXXXXX").string();
     if (missing) errno = ENOENT;
-    return !missing && mkdtemp(folder.data()) ? folder : "";
+    if (missing || !mkdtemp(closed.data())) return {};
+    const std::string folder = closed + "/volume";
+    if (makeFolder(folder) == 0) return folder;
+    const int reason = errno;
+    (void)rmdir(closed.c_str());
+    errno = reason;
+    return {};
+}
+
+void removeOwnFolder(const std::string& folder) {
+    for (const std::string& each : {folder, folder.substr(0, folder.rfind('/'))}) (void)rmdir(each.c_str());
 }
 
 // "/dev/loop3" -> the file behind it.
@@ -322,7 +333,7 @@ DWORD WritableMount::end() {
         if (error) (void)endMountLater(mounted_.back());
         if (!first) first = error;
     }
-    if (!folder_.empty()) (void)rmdir(folder_.c_str());
+    if (!folder_.empty()) removeOwnFolder(folder_);
     folder_.clear();
     return first;
 }
@@ -351,7 +362,7 @@ DWORD mountByProgram(const std::string& place, const std::function<bool(const st
         error = made.open() ? 0 : failed();
         (void)endMountLater(folder);
     }
-    (void)rmdir(folder.c_str());  // first: `place` may be a folder that holds it
+    removeOwnFolder(folder);  // first: `place` may be a folder that holds it
     return error ? error : attachTo(folderWithin(place, {}), made);
 }
 

@@ -6,6 +6,8 @@
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "platform/volumes/device_control.h"
+#include "platform/volumes/file_mount.h"
+#include "platform/volumes/test_disk.h"
 
 namespace zar {
 namespace {
@@ -70,6 +72,22 @@ TEST(Volumes, haveTheirNumberAlsoInASnapshotOfWhatIsGone) {
     const std::uint64_t number = fileSystemNumberOf(u"C:\\");
     EXPECT_NE(number, 0u);
     EXPECT_EQ(fileSystemNumberOf(std::u16string(snapshot) + u"\\gone\\since\\"), number);
+}
+
+// Its own top may let in everybody, where a folder above it has kept them out.
+TEST(Volumes, areClosedToOthersWhileTheyAreRestoredInto) {
+    TestMachine box;
+    TestDisk disk("ext4", box.folder(), "image");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    std::ofstream(disk.directory() + "/letter") << "private";
+    ASSERT_EQ(umount2(disk.directory().c_str(), 0), 0);
+    WritableMount mount;
+    ASSERT_EQ(mount.open(disk.image()), 0u);
+    EXPECT_TRUE(std::filesystem::exists(mount.folder() + "/letter"));
+    const std::filesystem::path around = std::filesystem::path(mount.folder()).parent_path();
+    EXPECT_EQ(std::filesystem::status(around).permissions(), std::filesystem::perms::owner_all);
+    EXPECT_EQ(mount.end(), 0u);
+    EXPECT_FALSE(std::filesystem::exists(around));
 }
 
 TEST(Volumes, areLockedByOneHandle) {
