@@ -733,6 +733,30 @@ DWORD SnapshotSet::forget(const SetRecord& record) {
     return error ? ERROR_ACCESS_DENIED : 0;
 }
 
+// Whoever had the disk may have written the record. It names copies of its own set, and shows nothing else
+// that lies here.
+static bool namesItselfAlone(const SnapshotMakers& makers, const MountedFileSystem& mount,
+                             SetRecord& record) {
+    const std::string folder = std::string(snapshotStore.substr(1)) + "/" + record.id + "/";
+    const auto isOfSet = [&](const SnapshotPiece& piece) {
+        const SnapshotMaker* const maker = makerOf(makers, piece);
+        return !maker || (maker->mayBeCopy(piece.copy) &&
+                          (piece.copy.starts_with(record.id) || piece.copy.find(folder) != piece.copy.npos));
+    };
+    const auto staysInside = [](const std::filesystem::path& path) {
+        return std::ranges::find(path, "..") == path.end();
+    };
+    return std::ranges::all_of(record.volumes, [&](VolumeRecord& volume) {
+        std::erase_if(volume.pieces, [&](const SnapshotPiece& piece) {
+            return piece.maker.empty() && !isBelow(piece.at, mount.directory);
+        });
+        return std::ranges::all_of(volume.pieces, [&](const SnapshotPiece& piece) {
+            return isOfSet(piece) && isBelow(piece.at, volume.directory) && staysInside(piece.at) &&
+                   staysInside(piece.copy) && staysInside(piece.part);
+        });
+    });
+}
+
 DWORD SnapshotSet::discover(std::size_t& found, std::string_view only) {
     found = 0;
     std::set<std::string> known;
@@ -741,7 +765,9 @@ DWORD SnapshotSet::discover(std::size_t& found, std::string_view only) {
     for (const MountedFileSystem& mount : mountsOf(""))
         for (const auto& maker : makers)
             for (SetRecord& record : maker->storedOn(mount)) {
-                if ((!only.empty() && record.id != only) || !known.insert(record.id).second) continue;
+                if ((!only.empty() && record.id != only) || !namesItselfAlone(makers, mount, record) ||
+                    !known.insert(record.id).second)
+                    continue;
                 record.keptAs.clear();  // nobody here knows it
                 Descriptor owner;
                 if (const DWORD error = store().add(record, owner, DeviceNames{record})) return error;

@@ -370,6 +370,42 @@ TEST(Snapshots, aKeptOneCanBeReadLater) {
     EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
 }
 
+// Whoever has made a stick has written what it says of its versions.
+TEST(Snapshots, aDiskTellsOfNothingButItsOwnCopies) {
+    TestDisk disk("ext4");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    const std::string id = "11111111-2222-4333-8444-555555555555",
+                      store = disk.directory() + "/.zar-snapshots", set = store + "/" + id,
+                      own = "piece clones\ndisk x\ncopy " + set + "/1\n",
+                      at = "at " + disk.directory() + "/x\n";
+    std::filesystem::create_directories(set + "/1");
+    std::filesystem::permissions(store, std::filesystem::perms::owner_all);
+    std::ofstream(set + "/mounted") << disk.directory();
+    const struct {
+        std::string pieces;
+        std::size_t found, shown;
+    } cases[] = {
+        {own + at, 1, 1},
+        {"piece clones\ndisk x\ncopy /root\n" + at, 0, 0},
+        {"piece clones\ndisk x\ncopy " + store + "/11111111-2222-4333-8444-666666666666/1\n" + at, 0, 0},
+        {own + "part /../../../../root\n" + at, 0, 0},
+        {own + "at " + disk.directory() + "/x/../../../root\n", 0, 0},
+        {own + at + "piece\nat /root\n", 1, 1},
+    };
+    for (const auto& row : cases) {
+        std::ofstream(set + "/record") << "taken 1\nkeep local version\nvolume C:\ndevice x\ndirectory \n"
+                                       << row.pieces;
+        std::size_t found = 0;
+        EXPECT_EQ(SnapshotSet::discover(found, id), 0u);
+        EXPECT_EQ(found, row.found) << row.pieces;
+        for (const SetRecord& record : SnapshotSet::kept()) {
+            EXPECT_EQ(record.volumes.at(0).pieces.size(), row.shown) << row.pieces;
+            EXPECT_EQ(SnapshotSet::forget(record), 0u);
+        }
+    }
+}
+
 TEST(TextWriter, asksOnlyAboutProgramsThatHaveSomethingInWhatIsRead) {
     std::string name;
     ASSERT_EQ(readWholeFile("/proc/self/comm", name), 0u);
