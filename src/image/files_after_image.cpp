@@ -137,7 +137,7 @@ Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& fi
     fileSpec_t notes = spec.srcFileSpec;
     notes.hl = u"*";
     notes.ll = u'\\' + toUtf16(file.substr(file.rfind('/') + 1));
-    const Rc rc = rpReadFile(restObj, spec, notes, content, firstLater);
+    const Rc rc = rpReadMachineFile(restObj, spec, notes, content, firstLater);
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 

@@ -1,12 +1,18 @@
 #include "restore/receiving/reading.h"
 
+#include <algorithm>
+#include <functional>
 #include <utility>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
+#include "platform/security/changed_security.h"
+#include "platform/security/security.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
 #include "restore/receiving/batches.h"
@@ -37,6 +43,27 @@ private:
     std::string& content_;
     const std::uint64_t most_;
 };
+
+class ReadWithSecurity final : public ReadPlace {
+public:
+    ReadWithSecurity(std::unique_ptr<FileDataMaker> taker, std::vector<std::uint8_t>& security)
+        : ReadPlace(std::move(taker)), security_(security) {}
+    Rc close(bool& stands) override {
+        const Rc rc = ReadPlace::close(stands);
+        security_ = fioSecurityOf(*stream_);
+        return rc;
+    }
+
+private:
+    std::vector<std::uint8_t>& security_;
+};
+
+bool isRootsAlone(const std::vector<std::uint8_t>& security) {
+    constexpr std::uint32_t othersWrite = 022;
+    Sid owner;
+    return !security.empty() && GetSecurityDescriptorOwner(security, &owner) && uidOf(owner) == 0U &&
+           (modeOfSecurity(security) & othersWrite) == 0;
+}
 
 // Where the platform may make a file without a name, or a link that others don't take for theirs. The folder
 // has a name of its own when no drive holds it.
@@ -104,8 +131,8 @@ Rc ReadPlace::close(bool& stands) {
     return rc;
 }
 
-Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
-              std::string& content, std::uint64_t firstLater) {
+Rc rpReadMachineFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
+                     std::string& content, std::uint64_t firstLater) {
     content.clear();
     const dsDate moment = firstLater == 0 ? request.pitDate.value_or(dsDate()) : dsDate();
     Rc rc = cuBackQryEnh(*restObj.sessP, {.spec = pattern,
@@ -114,19 +141,27 @@ Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t&
                                           .objState = ObjState::any,
                                           .pitDate = moment});
     if (rc.failed()) return rc;
-    std::optional<BackupObject> newest;
+    std::vector<BackupObject> found;
     rc = forEachAnswer(BackupAnswers(*restObj.sessP), [&](const BackupObject& object) {
-        if ((firstLater == 0 || object.record.objId < firstLater) &&
-            (!newest || newest->record.objId < object.record.objId))
-            newest = object;
+        if ((firstLater == 0 || object.record.objId < firstLater) && object.hl.ends_with(u"\\machine"))
+            found.push_back(object);
     });
     if (rc.failed()) return rc;
-    if (!newest) return Rc(abortReason::noMatch);
-    ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry& entry) {
-        return std::make_unique<ReadPlace>(std::make_unique<Collected>(content, mostInStream(entry.attrib)));
-    });
-    if (rc = restObj.list.rpAdd(reading.entryOf(*newest)); rc.failed()) return rc;
-    return rpProcessRestList(restObj, reading.spec);
+    std::ranges::sort(found, std::ranges::greater(),
+                      [](const BackupObject& one) { return one.record.objId; });
+    for (const BackupObject& object : found) {
+        std::vector<std::uint8_t> security;
+        content.clear();
+        ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry& entry) {
+            return std::make_unique<ReadWithSecurity>(
+                std::make_unique<Collected>(content, mostInStream(entry.attrib)), security);
+        });
+        if (rc = restObj.list.rpAdd(reading.entryOf(object)); rc.ok())
+            rc = rpProcessRestList(restObj, reading.spec);
+        if (rc.failed() || isRootsAlone(security)) return rc;
+    }
+    content.clear();
+    return Rc(abortReason::noMatch);
 }
 
 }  // namespace zar

@@ -43,8 +43,9 @@ protected:
 };
 
 // The newest version, or that of the request's moment, of what `pattern` names; or abortReason::noMatch.
-// With a number the newest that came before the version which has it.
-Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
-              std::string& content, std::uint64_t firstLater = 0);
+// With a number the newest that came before the version which has it. Of a pattern people may have made
+// files: only those count that were root's alone to write, in the folder of that machine.
+Rc rpReadMachineFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
+                     std::string& content, std::uint64_t firstLater = 0);
 
 }  // namespace zar
