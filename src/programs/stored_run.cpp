@@ -130,9 +130,9 @@ static std::string whoElseWroteSetText(const std::string& set) {
 
 Rc refuseOldPlacesOfOthers(Console& console, const std::string& set) {
     const std::string store = typedPathOf(optGetCurrentOptions()->storage);
-    const std::string why = !set.empty()                                 ? whoElseWroteSetText(set)
-                            : !store.empty() && RunningAsAdministrator() ? whoElseWroteStoreText(store)
-                                                                         : std::string();
+    const std::string why = !set.empty()     ? whoElseWroteSetText(set)
+                            : !store.empty() ? whoElseWroteStoreText(store)
+                                             : std::string();
     if (why.empty()) return {};
     return console.refuse("These backups could be somebody else's work, and replace any file here: " + why +
                           ". Name the folder that takes them at the end of the line, as in /tmp/old/" +

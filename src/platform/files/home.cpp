@@ -229,9 +229,13 @@ std::string otherOwning(const std::string& path) {
 }
 
 std::string exposedPlaceText(const std::string& directory) {
+    return geteuid() == 0 ? exchangeablePlaceText(directory) : std::string();
+}
+
+std::string exchangeablePlaceText(const std::string& directory) {
     std::string text;
     const Descriptor folder(open(whatIsThere(directory).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (geteuid() != 0 || !folder.open()) return text;
+    if (!folder.open()) return text;
     goUp(folder.number(), [&](int here, const struct stat& facts) {
         const std::string place = ObjectRef(here, true).currentPath();
         const bool isOfOthers = !isTrusted(facts.st_uid);

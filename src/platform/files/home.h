@@ -57,6 +57,8 @@ std::string otherOwning(const std::string& path);
 // What lets somebody else exchange what root makes in this folder, or would make: he owns it or one above it,
 // or all may write there. A few words, or none. On a disk that knows no owners nobody is a stranger.
 std::string exposedPlaceText(const std::string& directory);
+// The same for anybody.
+std::string exchangeablePlaceText(const std::string& directory);
 
 // The same of a file, or a folder that may be on any disk: its owner can have written what root finds there,
 // and who has made a link has chosen it.

@@ -14,14 +14,13 @@ namespace zar {
 
 std::string whoElseWroteText(const std::string& file) {
     if (const std::string owner = otherOwning(file); !owner.empty()) return file + " belongs to " + owner;
-    if (geteuid() != 0) return {};
     const LinuxPath place(file, Folder::Links::trusted);
     const Descriptor opened(place.open(O_PATH));
     const Descriptor folder(openat(place.folder(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
     struct stat facts {};
     if (!opened.open() || !folder.open() || fstat(opened.number(), &facts) != 0) return {};
-    if (isOnPassingDisk(folder)) return "the disk of " + file + " may come from anybody";
-    if (const std::string exposed = exposedPlaceText(folder.path()); !exposed.empty()) return exposed;
+    if (geteuid() == 0 && isOnPassingDisk(folder)) return "the disk of " + file + " may come from anybody";
+    if (const std::string exposed = exchangeablePlaceText(folder.path()); !exposed.empty()) return exposed;
     return S_ISREG(facts.st_mode) && othersMayWrite(opened.number(), facts) ? "others may write to " + file
                                                                             : std::string();
 }

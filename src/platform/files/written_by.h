@@ -5,9 +5,9 @@
 
 namespace zar {
 
-// Of a file: somebody else owns it. For root also that he may write to it, or put another one in its place,
-// before it is read as well, or that it lies on a disk that somebody may have made elsewhere. A few words,
-// "/home/eve belongs to eve", or none.
+// Of a file: somebody else owns it, may write to it, or put another one in its place, before it is read as
+// well. For root also that it lies on a disk that somebody may have made elsewhere. A few words, "/home/eve
+// belongs to eve", or none.
 std::string whoElseWroteText(const std::string& file);
 
 }  // namespace zar
