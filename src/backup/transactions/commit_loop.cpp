@@ -384,6 +384,7 @@ void CommitLoop::countPacked(const Round& round) {
     if (spared == 0) return;
     // The whole was counted on its way. Unsigned numbers add up to less as well.
     (void)ctx_.tasklet->ccMsgTimer({.bytes = 0 - spared});
+    if (!session_.connection().packsData) return;  // small verbs are, without COMPRESSION YES
     const double left = 1 - static_cast<double>(spared) / static_cast<double>(round.bytes);
     const auto shrink = [left](std::uint64_t& bytes) {
         bytes = static_cast<std::uint64_t>(std::llround(left * static_cast<double>(bytes)));
