@@ -90,7 +90,8 @@ bool isOnPassingDisk(const std::string& path) {
         return false;
     // These a machine may find without that table.
     constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
-    const bool isDisk = holder->source.starts_with("/dev/") || mayNotAnswer(holder->directory);
+    const bool isDisk =
+        holder->source.starts_with("/dev/") || mayNotAnswer(holder->directory) || keepsNoOwners(holder->type);
     if (!isDisk || std::ranges::find(own, holder->directory) != std::end(own)) return false;
     const auto& [place, options] = placeInTable(path);
     // Those let others mount what they like there, or a disk that is not there yet.
@@ -123,7 +124,8 @@ std::string placeWithoutDisk(const std::string& path) {
 }
 
 bool keepsNoOwners(std::string_view type) {  // "fuse": an image of NTFS
-    constexpr std::string_view all[] = {"vfat", "msdos", "exfat", "ntfs", "ntfs3", "fuseblk", "fuse"};
+    constexpr std::string_view all[] = {"vfat",    "msdos", "exfat", "hfs",  "ntfs",  "ntfs3",
+                                        "fuseblk", "fuse",  "cifs",  "smb3", "vboxsf"};
     return std::ranges::find(all, type) != std::end(all);
 }
 
