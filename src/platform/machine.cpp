@@ -31,10 +31,12 @@ bool makeDirectories(const std::string& path) {
     }
 }
 
-// Somebody may have been faster than root, who would work by his options.
+// Somebody may have been faster than who made the home, and would have him work by other options.
 bool isExposed(const std::string& directory) {
-    const Descriptor folder(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    return geteuid() == 0 && (!folder.open() || !exposedPlaceText(folder.path()).empty());
+    const Descriptor folder(::open(directory.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
+        home(openat(folder.number(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return !home.open() || !exposedPlaceText(folder.path()).empty() || !otherOwning(folder.path()).empty() ||
+           !otherOwning(home.path()).empty();
 }
 
 // As somebody has made it who was about to write its options.

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "platform/errors.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -43,7 +44,7 @@ TEST_F(FolderOfAnna, getsWhatRootMadeThereForHer) {
     ASSERT_EQ(link(box_.linuxPath("secret/file").c_str(), (folder_ + "/named").c_str()), 0);
     box_.write("store/before", "");
     timespec before{}, now{};
-    clock_gettime(CLOCK_REALTIME_COARSE, &before);
+    clock_gettime(CLOCK_REALTIME, &before);  // a file may have this one, ahead of the other clock
     while (now.tv_sec < before.tv_sec || (now.tv_sec == before.tv_sec && now.tv_nsec <= before.tv_nsec))
         clock_gettime(CLOCK_REALTIME_COARSE, &now);
     {
@@ -101,6 +102,22 @@ TEST_F(FolderOfAnna, becomesALinkMeanwhile) {
     }
     EXPECT_EQ(ownerOf("secret"), 0u);
     EXPECT_EQ(ownerOf("secret/file"), 0u);
+}
+
+// Who was about to make the home himself would work by her options.
+TEST_F(FolderOfAnna, isNobodyElsesHome) {
+    constexpr uid_t bob = 4321;
+    std::filesystem::create_directory(folder_ + "/machine");
+    for (const std::string& folder : {folder_, folder_ + "/machine"})
+        EXPECT_EQ(chmod(folder.c_str(), 0777), 0);
+    EXPECT_EQ(chmod(box_.folder().c_str(), 0711), 0);
+    for (const uid_t user : {bob, uid_t{0}}) {
+        EXPECT_EQ(lchown((folder_ + "/machine").c_str(), user, user), 0);
+        ASSERT_EQ(seteuid(user), 0);
+        const DWORD error = Machine(folder_ + "/machine").error();
+        ASSERT_EQ(seteuid(0), 0);
+        EXPECT_EQ(error, ERROR_INVALID_OWNER) << user;
+    }
 }
 
 TEST_F(FolderOfAnna, getsNothingOfRootsOwn) {
