@@ -6,6 +6,7 @@
 #include "admin/output.h"
 #include "admin/words.h"
 #include "base/codes.h"
+#include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
@@ -14,6 +15,7 @@
 #include "options/table/option_row.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "settings/option_ids.h"
@@ -240,7 +242,20 @@ void hideArguments(int count, char** arguments) {
     }
 }
 
+// "set password SYSTEM USER WORD"
+static void hideTypedPassword(int count, char** arguments) {
+    constexpr std::string_view command[] = {"SET", "PASSWORD"};
+    std::size_t words = 0;
+    for (int i = 1; i < count; ++i) {
+        if (*arguments[i] == '-') continue;
+        if (words < std::size(command) && !StrAbbrevMatch(asciiUpper(arguments[i]), command[words], 1))
+            return;
+        if (++words == 5) std::memset(arguments[i], ' ', std::strlen(arguments[i]));
+    }
+}
+
 void hidePasswords(int count, char** arguments) {
+    hideTypedPassword(count, arguments);
     const auto isSecret = [](std::string_view name, std::string_view value) {
         const OptionRow* const option = optGetOptionName(toUtf16(name));
         const std::u16string text = toUtf16(value);

@@ -84,6 +84,11 @@ TEST(AdminOptions, areMatchedByTheirBeginnings) {
     hidePasswords(5, words);
     EXPECT_EQ(ofClient[1] + ofClient[2], "-pasword       -vmcpw       ");
     EXPECT_EQ(ofClient[3] + ofClient[4], "-vmchost=uri-description=pw=x");
+    std::string login[] = {"zarc", "Set", "-type=guest", "pass", "web", "anna", "secret"};
+    char* of[7];
+    for (int i = 0; i < 7; ++i) of[i] = login[i].data();
+    hidePasswords(7, of);
+    EXPECT_EQ(login[5] + login[6], "anna      ");
 }
 
 TEST(AnswersByKey, areWhatTheMessageAccepts) {
