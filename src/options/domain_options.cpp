@@ -110,10 +110,8 @@ Rc optImgDomainCallback(OptionValue& value) {
         StrUpr(upper);
         if (upper == u"ALL-LOCAL") {
             if (excluded) return rc::optionInvalid;
-            if (value.store()) {
-                domain.keywords |= domainKeyword::allLocal;
-                optExpandLocalDomains(value.options(), DomainKind::image);
-            }
+            // The keyword in `domain` is about files: they don't go along unasked.
+            if (value.store()) optExpandLocalDomains(value.options(), DomainKind::image);
             return rc::success;
         }
         std::u16string fsName;

@@ -228,6 +228,10 @@ TEST_F(OptionsFiles, domainsNameWhatIsBackedUp) {
     EXPECT_EQ(readUser("DOMAIN C:\\Music c:\\music C:\\music\n"), rc::success);
     EXPECT_EQ(optBackupDomain(options_), (NameList{c + u"\\Music", c + u"\\music"}));
 
+    EXPECT_EQ(readUser("DOMAIN C:\\Music\nDOMAIN.IMAGE ALL-LOCAL -d:\n"), rc::success);
+    EXPECT_EQ(domain.image, NameList{c});
+    EXPECT_EQ(optBackupDomain(options_), NameList{c + u"\\Music"}) << "images take no files along";
+
     EXPECT_EQ(readUser("DOMAIN e:\\\\ wrong\n"), rc::optionInvalid);
     EXPECT_EQ(optCommasToBlanks(u"a,\"b,c\",'d,e'"), u"a \"b,c\" 'd,e'");
 }
