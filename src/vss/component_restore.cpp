@@ -202,11 +202,14 @@ Rc VssRestore::selectComponent(const vssCompInfo& component, const VssTarget& ta
         const std::u16string from = isKeptHere && !file.alternate.empty() ? file.alternate : file.fullName();
         if (const Rc rc = addPlace(request, from, to); rc.failed()) return rc;
         if (!hasWriter) continue;
-        const std::u16string folder = file.isFolder() ? to : to.substr(0, to.rfind(u'\\'));
         // Behind a link it is where it was, and nobody need be told that it has moved.
         VssFiledesc known = file;
-        if (target.isOriginal()) known.path = folder;
-        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, known, folder); hr != S_OK)
+        if (target.isOriginal()) {
+            const std::size_t last = file.isFolder() ? to.size() : to.rfind(u'\\');
+            known.path = to.substr(0, last);
+            if (!file.isFolder()) known.filespec = to.substr(last + 1);
+        }
+        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, known, to); hr != S_OK)
             return failed(u"AddNewTarget() for component '%s' logical path '%s' returned %s", hr);
     }
     return {};

@@ -345,8 +345,7 @@ public:
                          std::u16string_view path) override {
         Restored* const restored = findRestored(writerId, logicalPath, componentName);
         if (!restored) return VSS_E_OBJECT_NOT_FOUND;
-        const std::u16string name = file.isFolder() ? u"" : u'\\' + file.filespec;
-        const LinuxPath from(file.path + name), to(std::u16string(path) + name);
+        const LinuxPath from(file.fullName()), to(path);
         if (from.error() || to.error()) return E_INVALIDARG;
         restored->places.push_back({std::string(from.view()), std::string(to.view()), file.isFolder()});
         return S_OK;

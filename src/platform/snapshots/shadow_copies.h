@@ -159,7 +159,8 @@ public:
     virtual HRESULT BackupComplete(VssAsyncPtr& async) = 0;
     virtual HRESULT AbortBackup() = 0;
 
-    // Components of the document come back. Each of their files has a target, its old place or another.
+    // Components of the document come back. Each of their files and folders has a target, which is its old
+    // path or another: where two have one name, one gets another.
     virtual HRESULT SetSelectedForRestoreEx(const GUID& writerId, VSS_COMPONENT_TYPE type,
                                             std::u16string_view logicalPath,
                                             std::u16string_view componentName, bool selected,
