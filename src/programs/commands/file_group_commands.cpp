@@ -1,6 +1,7 @@
 // Files that belong together, wherever they lie: the server keeps, expires and restores them as one. People
 // choose a name for them; the groups lie in a file space of their own.
 #include <algorithm>
+#include <functional>
 
 #include "backup/codes.h"
 #include "backup/groups/group_request.h"
@@ -21,6 +22,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/half_restores.h"
 #include "programs/console.h"
 #include "programs/stored_run.h"
 #include "session/conversation/object_requests.h"
@@ -82,7 +84,8 @@ Rc findGroups(SessionObject& session, const fileSpec_t& leader, ObjState state,
 }
 
 // A group has one for each file space that its files come from.
-Rc showMembers(SessionObject& session, Console& console, std::uint32_t fsID, std::uint64_t group) {
+Rc forEachMember(SessionObject& session, std::uint32_t fsID, std::uint64_t group,
+                 const std::function<void(const BackupObject&)>& use) {
     std::vector<groupEntry_t> parts;
     if (const Rc rc =
             baQueryGroupLeaders(session, {.fsID = fsID, .leader = group, .objState = ObjState::any}, parts);
@@ -94,11 +97,29 @@ Rc showMembers(SessionObject& session, Console& console, std::uint32_t fsID, std
             {.fsID = fsID, .leader = part.id, .objType = ObjType::groupMember, .objState = ObjState::any});
         if (rc.failed()) return rc;
         const Rc told = forEachAnswer(BackupAnswers(session), [&](const BackupObject& object) {
-            if (!object.isGroupLeader) console.say("    " + typedPathOf(object.hl + object.ll));
+            if (!object.isGroupLeader) use(object);
         });
         if (told.failed() && told != Rc(abortReason::noMatch)) return told;
     }
     return {};
+}
+
+// The folder that all files of it lie in, wherever they lay.
+Rc findTop(SessionObject& session, std::uint32_t fsID, const std::vector<BackupObject>& groups,
+           std::string& top) {
+    FirstFailure failure;
+    for (const BackupObject& group : groups)
+        failure.note(forEachMember(session, fsID, group.record.objId, [&](const BackupObject& object) {
+            if (object.record.objType == ObjType::directory) return;
+            const std::string path = typedPathOf(object.hl + object.ll);
+            if (top.empty()) top = path;
+            while (top != "/" && !(path.starts_with(top) && top.ends_with('/'))) {
+                const std::size_t last = top.rfind('/', top.size() - 2);
+                top = last == top.npos ? "/" : top.substr(0, last + 1);
+            }
+        }));
+    if (top.empty()) top = "/";
+    return failure.result();
 }
 
 Rc refuseMissingGroup(Console& console, const std::u16string& name) {
@@ -199,7 +220,12 @@ Rc queryFileGroups(Client& client, Console& console, const CommandLine& line) {
                     (group.record.objState == ObjState::active ? "  A  " : "  I  ") +
                     toUtf8(group.ll.substr(1)));
         if (line.options.has(u"SHOWMEMBERS"))
-            if (rc = showMembers(*session, console, leader.fsID, group.record.objId); rc.failed()) return rc;
+            if (rc = forEachMember(*session, leader.fsID, group.record.objId,
+                                   [&](const BackupObject& object) {
+                                       console.say("    " + typedPathOf(object.hl + object.ll));
+                                   });
+                rc.failed())
+                return rc;
     }
     return {};
 }
@@ -210,9 +236,13 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     fileSpec_t leader;
     std::vector<BackupObject> groups;
+    const std::string place = line.operands.empty() ? "" : typedPathOf(changedPath(line.operands[0]));
+    std::string top = place;
     {
         const SessionLock lock(*session);
         if (const Rc rc = findOneGroup(*session, console, line, leader, groups); rc.failed()) return rc;
+        if (place.empty())
+            if (const Rc rc = findTop(*session, leader.fsID, groups, top); rc.failed()) return rc;
     }
     std::optional<fileSpec_t> folder;
     if (line.operands.empty())
@@ -228,13 +258,20 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
         const SessionLock lock(*session);
         request->pitDate = ServerClock(*session).toTheirs(*line.options.pitDate);
     }
-    RunOutput output(console, client.store(),
-                     line.operands.empty() ? "" : typedPathOf(changedPath(line.operands[0])));
+    GoesOn begun = restoreToGoOnWith();
+    if (!begun) {
+        const SourceAndPlace group{"the group " + toUtf8(nameOf(line)), top};
+        begun = std::make_shared<BegunRestore>(toGoOn(typedForLater(line), {&group, 1}, place));
+    }
+    noteBegin(console, *begun);
+    RunOutput output(console, client.store(), place);
     QzcRestoreController::Run run;
     run.session = session;
-    return runRequests(output, run, [&](QzcRestoreController& controller) {
+    const Rc rc = runRequests(output, run, [&](QzcRestoreController& controller) {
         return controller.addRequest(request, LastOfUnit::yes);
     });
+    endRestore(client, console, *begun, rc);
+    return rc;
 }
 
 Rc deleteFileGroup(Client& client, Console& console, const CommandLine& line) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "options/table/option_names.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
@@ -123,6 +124,13 @@ std::vector<LeftRestore> unendedRestores() {
         all.erase(earlier.begin(), earlier.end());
     }
     return all;
+}
+
+void noteBegin(Console& console, BegunRestore& begun) {
+    if (begun.begin()) return;
+    console.warn("This restore can't be noted in " + homeDirectory() +
+                 ". Should it be cut off, type it again before the next backup, which would take what is "
+                 "missing then for deleted.");
 }
 
 void endRestore(Client& client, Console& console, BegunRestore& begun, Rc result) {

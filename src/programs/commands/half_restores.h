@@ -49,6 +49,8 @@ inline GoesOn restoreToGoOnWith() {
     const GoesOn* const present = current<GoesOn>();
     return present ? *present : nullptr;
 }
+// Before the first file changes.
+void noteBegin(Console& console, BegunRestore& begun);
 // Tells of what is left. One that has come whole brought all that earlier ones of the same had left.
 void endRestore(Client& client, Console& console, BegunRestore& begun, Rc result);
 // With earlier ones of the same.

@@ -528,11 +528,7 @@ private:
             begun =
                 std::make_shared<BegunRestore>(toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
                                                       destination_.empty() ? "" : typedPathOf(destination_)));
-        if (begun && !begun->begin())
-            console_.warn(
-                "This restore can't be noted in " + homeDirectory() +
-                ". Should it be cut off, type it again before the next backup, which would take what "
-                "is missing then for deleted.");
+        if (begun) noteBegin(console_, *begun);
         for (const auto& request : requests_) {
             request->noQryRestore = streamed || comesWhole;
             if (begun) request->extras.get<std::shared_ptr<BegunRestore>>() = begun;
