@@ -31,6 +31,7 @@ struct BackupCommand {
     bool statistics = true;                        // about the objects that went to the server
     std::vector<baSpec> requests = {};             // in place of the line's operands
     std::uint32_t* archived = nullptr;             // gets their number
+    std::int32_t* status = nullptr;                // gets that of the objects, whatever else people are told
     std::vector<std::u16string>* saved = nullptr;  // the operands of which nothing has failed
 };
 // What "C:\\docs\\*", or another name, means as an operand.

@@ -894,6 +894,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (list) output.expectAll();
     if (command.kind == RunKind::incremental && isOurs) chooseFirstKey(*session, console, output);
     const StopAtInterrupt interrupt([&] { output.stop(); });
+    GlobalRC* const told = command.status ? globalRC() : nullptr;
+    if (told) told->clearRC();
     QzcBackupController controller;
     if (const Rc rc = beginBackup(controller, session, command.kind, output); rc.failed()) return rc;
 
@@ -969,6 +971,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
             "restore' gives up.",
             utFormatUInt32(awaited.count())));
     if (isOurs && failure.result() != rc::abortedByUser) leftOut.tell(console, line);
+    if (told) *command.status = told->get();
     if (isPlain && isOneOf(command.kind, RunKind::incremental, RunKind::selective))
         warnOfCostlyLines(console, *session, line, operands);
     if (isOurs && !line.operands.empty()) tellOfSubfolders(console, operands);

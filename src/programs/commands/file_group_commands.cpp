@@ -7,7 +7,6 @@
 #include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
 #include "base/codes.h"
-#include "base/messages/global_rc.h"
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
@@ -180,8 +179,8 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
         request.extras.get<GroupRequest>() = opened.extras.get<GroupRequest>();
         request.journaled = false;
     };
-    const GlobalRC* const status = globalRC();
-    const int before = status ? status->getMax() : 0;
+    std::int32_t status = 0;
+    command.status = &status;
     const Rc rc = runBackup(client, console, line, command);
     const bool isTold = rc == rc::abortedByUser || rc == rc::noGroupBase || isCommFailure(rc);
     if (groups.id == 0 || isTold) return rc;
@@ -192,7 +191,7 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
         console.complain(stays);
         return rc;
     }
-    if (status && status->getMax() > before) return console.refuse(rc::groupInconsistent, stays);
+    if (status > 0) return console.refuse(rc::groupInconsistent, stays);
     const SessionLock lock(*session);
     const Rc closed = baCloseGroup(*session, group, groups);
     if (closed.failed() || !isFull) return closed;
