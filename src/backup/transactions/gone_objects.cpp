@@ -64,13 +64,16 @@ Rc GoneObjects::add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow p
     return rc;
 }
 
-std::size_t GoneObjects::keyOf(const fileSpec_t& object) {
-    return std::hash<std::u16string>()(object.hl.str().append(object.ll)) ^ object.fsID;
+// A file that has taken the place of a folder does not bring that back, nor the other way round.
+std::size_t GoneObjects::keyOf(const fileSpec_t& object, bool isFolder) {
+    const std::u16string name = object.hl.str().append(object.ll).append(isFolder ? u"\\" : u"");
+    return std::hash<std::u16string>()(name) ^ object.fsID;
 }
 
-void GoneObjects::goesOnce(const fileSpec_t& object) {
-    back_.erase(keyOf(object));
-    once_.try_emplace(keyOf(object), false);
+void GoneObjects::goesOnce(const fileSpec_t& object, bool isFolder) {
+    const std::size_t key = keyOf(object, isFolder);
+    back_.erase(key);
+    once_.try_emplace(key, false);
 }
 
 void GoneObjects::append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place) {
@@ -156,7 +159,7 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         item.fileSpec.ll = textOf(name, text_);
         item.attrib = std::move(record.attrib);
         item.mountWait = 2;
-        const std::size_t key = keyOf(item.fileSpec);
+        const std::size_t key = keyOf(item.fileSpec, objectType::isDirectory(item.attrib.type));
         if (const auto once = once_.find(key); once != once_.end() && std::exchange(once->second, true))
             continue;
         if (isKept(item.fileSpec) || back_.contains(key) || isOfExchanged(item.fileSpec) ||

@@ -23,19 +23,19 @@ public:
     // A few wait in memory, the others in a file without a name in the machine's folder.
     Rc add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool empty() const { return count_ == 0; }
-    // The walk has found it there later.
-    void comesBack(const fileSpec_t& object) { back_.insert(keyOf(object)); }
+    // The walk has found it there later: a folder, or a file or link.
+    void comesBack(const fileSpec_t& object, bool isFolder) { back_.insert(keyOf(object, isFolder)); }
     // Somebody has exchanged this folder meanwhile: what is gone from there may lie where nobody has looked.
     void keepAllIn(const fileSpec_t& folder) { exchanged_.push_back(folder); }
     // It is gone there again, or is added a second time.
-    void goesOnce(const fileSpec_t& object);
+    void goesOnce(const fileSpec_t& object, bool isFolder);
     // The next ones, at most so many, in the same order. What is back may have been stored by another request
     // of the run: it stays.
     Rc take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back);
     void drop() { *this = {}; }
 
 private:
-    static std::size_t keyOf(const fileSpec_t& object);
+    static std::size_t keyOf(const fileSpec_t& object, bool isFolder);
     void append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool isKept(const fileSpec_t& folder) const;
     bool isOfExchanged(const fileSpec_t& object) const;

@@ -531,10 +531,10 @@ Rc IncrementalWalk::giveUpOldNames() {
         const Name& kept = here == names.rend() ? names.back() : *here;
         for (const Name& name : names) {
             if (&name == &kept || name.hasOthers || lookOf(name.attrib) != lookOf(kept.attrib)) continue;
-            gone.goesOnce(name.object);
+            gone.goesOnce(name.object, false);
             if (const Rc rc = expire(name.object, name.attrib, isApart_); rc.failed()) return rc;
         }
-        gone.comesBack(kept.object);
+        gone.comesBack(kept.object, false);
         stored.insert(number);
     }
     return {};
@@ -700,7 +700,7 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
             return {};
         }
         if (known.attrib && wasSeenBefore(object, number)) {
-            if (!names_.isStored(number)) ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
+            if (!names_.isStored(number)) ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object, false);
             return {};
         }
         names_.note(object.hl, object.ll, number);
@@ -722,7 +722,8 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         return {};
     }
     if (migrated_.leavesOut(object, entry.attrib)) return {};
-    if (looks_ > 0 && server.attrib) ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object);
+    if (looks_ > 0 && server.attrib)
+        ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object, entry.isDirectory());
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     if (isWithoutDisk(object, entry)) return {};
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
@@ -1086,6 +1087,11 @@ Rc IncrementalWalk::gone(const fileSpec_t& object, const DirNode& directory) {
     }
     if (const Rc rc = baExpireServerDir(inside); rc.failed()) return rc;
     if (!directory.attrib() || !baNameMatchesOperand(object.ll)) return {};
+    // Behind a link that has its place now what was in it goes at the end of the run. Until then the server
+    // brings the folder back whenever another request ends.
+    DirectoryEntry now;
+    if (fioReadEntry(object, now) == 0 && now.reparseTag == IO_REPARSE_TAG_SYMLINK)
+        ctx_.list.tlGiveUp(*directory.attrib(), object, PlaceNow::another);
     return expire(object, *directory.attrib());
 }
 
