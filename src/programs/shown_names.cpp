@@ -1,5 +1,7 @@
 #include "programs/shown_names.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
@@ -28,6 +30,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/places_of_disks.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -143,8 +146,22 @@ static std::string namedOptionsFile(const std::vector<std::string>& arguments) {
     return named ? named : "";
 }
 
+// On a stick all may be root's by the hand of who has made it.
+static bool isOnStick(const std::string& folder) {
+    std::error_code failed;
+    std::filesystem::path there = std::filesystem::absolute(folder, failed);
+    while (!std::filesystem::exists(there, failed) && there.has_relative_path()) there = there.parent_path();
+    const Descriptor opened(open(there.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return opened.open() && isOnPassingDisk(opened);
+}
+
 // Whoever can exchange the folder exchanges them, too.
 static std::string exposedOptionsText(const std::string& folder) {
+    if (RunningAsAdministrator() && isOnStick(folder))
+        return "The disk of " + folder +
+               " may come from anybody, who could have zarc run commands by the options there. A copy on "
+               "another "
+               "disk counts, and so does a disk that /etc/fstab names.";
     const std::string exposed = exposedPlaceText(folder);
     if (exposed.empty()) return {};
     return "Somebody could exchange root's options in " + folder +
