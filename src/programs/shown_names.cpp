@@ -1,7 +1,5 @@
 #include "programs/shown_names.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
@@ -146,18 +144,10 @@ static std::string namedOptionsFile(const std::vector<std::string>& arguments) {
     return named ? named : "";
 }
 
-// On a stick all may be root's by the hand of who has made it.
-static bool isOnStick(const std::string& folder) {
-    std::error_code failed;
-    std::filesystem::path there = std::filesystem::absolute(folder, failed);
-    while (!std::filesystem::exists(there, failed) && there.has_relative_path()) there = there.parent_path();
-    const Descriptor opened(open(there.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    return opened.open() && isOnPassingDisk(opened);
-}
-
 // Whoever can exchange the folder exchanges them, too.
 static std::string exposedOptionsText(const std::string& folder) {
-    if (RunningAsAdministrator() && isOnStick(folder))
+    // On a stick all may be root's by the hand of who has made it.
+    if (RunningAsAdministrator() && isForPassingDisk(folder))
         return "The disk of " + folder +
                " may come from anybody, who could have zarc run commands by the options there. A copy on "
                "another "

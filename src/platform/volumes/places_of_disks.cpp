@@ -101,13 +101,18 @@ bool isOnPassingDisk(const std::string& path) {
     return place != holder->directory || isForAll;
 }
 
+// Or what is above it.
+Descriptor openNearest(const std::string& path) {
+    std::error_code failed;
+    std::filesystem::path there = std::filesystem::absolute(path, failed);
+    while (!std::filesystem::exists(there, failed) && there.has_relative_path()) there = there.parent_path();
+    return Descriptor(::open(there.c_str(), O_PATH | O_CLOEXEC));
+}
+
 }  // namespace
 
 HoldingDisk diskHolding(const std::string& path) {
-    std::filesystem::path there = path;
-    std::error_code failed;
-    while (!std::filesystem::exists(there, failed) && there.has_relative_path()) there = there.parent_path();
-    const Descriptor opened(::open(there.c_str(), O_PATH | O_CLOEXEC));
+    const Descriptor opened = openNearest(path);
     HoldingDisk place{.directory = mountHolding(path).directory};
     if (!opened.open()) return place;
     place.volume = volumeIdentity(opened.number());
@@ -139,6 +144,11 @@ bool isOnPassingDisk(const Descriptor& folder) {
     if (!(facts.f_flag & ST_NOSUID) && std::ranges::find(own, kind.f_type) != std::end(own)) return false;
     std::error_code failed;
     return isOnPassingDisk(std::filesystem::read_symlink(folder.path(), failed).native());
+}
+
+bool isForPassingDisk(const std::string& path) {
+    const Descriptor nearest = openNearest(path);
+    return nearest.open() && isOnPassingDisk(nearest);
 }
 
 void showsLive(const std::string& part, const std::string& live) {

@@ -30,6 +30,7 @@ bool keepsNoOwners(std::string_view type);
 // give no rights (nosuid), unless it can't keep any, and /etc/fstab does not name it, or lets everybody mount
 // there.
 bool isOnPassingDisk(const Descriptor& folder);
+bool isForPassingDisk(const std::string& path);  // or would be, once it is made
 
 // On such a disk anything may be root's. So programs there have no rights of their own, and links of root's
 // are nobody's, also in a backup, which may come back elsewhere. Of a snapshot the live disk decides.
