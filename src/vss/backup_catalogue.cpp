@@ -219,6 +219,7 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
             if (const Rc rc = queryFileSpace(session, *fileSpace, query, destination, found); rc.failed())
                 return failed(rc);
     }
+    vssKeepTyped(found, query.component, std::mem_fn(&VssStoredBackup::component));
     KeptComponents kept;
     std::erase_if(found, [&](VssStoredBackup& one) {
         if (one.component.backupDest != BackupDest::local) return false;
@@ -248,6 +249,11 @@ Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> bac
     CLocalPolicyManager versions;
     std::map<std::u16string, dsDate> sets;  // of snapshots
     bool isAnyHere = false;
+    const auto goesWithItsWhole = [&](const VssStoredBackup& one) {
+        VssRestoreToken token;
+        return vssParseQueryTokenString(one.token, token).ok() && token.ids.size() > 1 &&
+               std::ranges::find(backups, token.ids.front(), &VssStoredBackup::id) != backups.end();
+    };
     for (const VssStoredBackup& one : backups) {
         VssRequestor requestor;
         if (one.component.backupDest == BackupDest::local && !one.isElsewhere &&
@@ -258,6 +264,7 @@ Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> bac
             if (!set.empty())
                 if (const Rc rc = versions.lpmBackupRollback(set, one.id); rc.failed()) return rc;
         }
+        if (goesWithItsWhole(one)) continue;
         if (const Rc rc = GroupRecoveryProcess(session, one.id); rc.failed()) return rc;
     }
     sets.erase(u"");

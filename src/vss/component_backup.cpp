@@ -1,6 +1,7 @@
 #include "vss/component_backup.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 #include "backup/groups/component_files.h"
@@ -204,7 +205,9 @@ void describeFileSpace(SessionObject& session, const vssCompInfo& component, std
 // Names at the server are made of these, and are taken apart again for a restore.
 Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
     const auto isSound = [](std::u16string_view name) {
-        return std::ranges::none_of(name, [](char16_t unit) { return unit < u' ' || unit == u'^'; });
+        constexpr std::u16string_view notThere = u"^*?";  // of restores, and of patterns
+        return std::ranges::none_of(
+            name, [&](char16_t unit) { return unit < u' ' || notThere.find(unit) != npos; });
     };
     if (vssBuildFSName(component, fsName).failed()) return rc::nameTooLong;
     const bool isName = component.componentName.find(u'\\') == npos && !component.componentName.empty();
@@ -320,6 +323,7 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
         const bool isData = one.usage == VSS_UT_USERDATA || one.usage == VSS_UT_OTHER;
         if (isData && vssIsCalled(one, component)) found.push_back(std::move(one));
     }
+    vssKeepTyped(found, component, std::identity());
     vssSetAncestry(found);  // one that is named alone is no part of what stays out
     if (!found.empty()) return {};
     std::vector<VssWriterStatus> troubled;

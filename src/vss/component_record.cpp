@@ -226,16 +226,15 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
 }
 
 bool vssHolds(std::u16string_view path, std::u16string_view below) {
-    return StrniCmp(below, path, path.size()) == 0 && below.size() >= path.size() &&
-           (below.size() == path.size() || path.empty() || path.ends_with(u'\\') ||
-            below[path.size()] == u'\\');
+    return below.starts_with(path) && (below.size() == path.size() || path.empty() || path.ends_with(u'\\') ||
+                                       below[path.size()] == u'\\');
 }
 
 std::u16string vssPlaceOfDrive(std::u16string_view name) {
     return name.starts_with(u'/') ? windowsPathOf(toUtf8(name)) : std::u16string(name);
 }
 
-VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name) {
+VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name, VssLetters letters) {
     if (!name.empty() && component.componentFullPath == name) return VssCalled::byName;
     std::u16string wanted(name);
     std::ranges::replace(wanted, u'/', u'\\');
@@ -244,10 +243,13 @@ VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name) {
     const std::u16string_view path = component.componentFullPath;
     if (wanted.empty()) return VssCalled::byGroup;
     if (wanted.size() > path.size()) return VssCalled::no;
+    const auto isWanted = [&](std::u16string_view part) {
+        return letters == VssLetters::asTyped ? part == wanted : StriCmp(part, wanted) == 0;
+    };
     const std::size_t before = path.size() - wanted.size();
-    if (StriCmp(path.substr(before), wanted) == 0 && (before == 0 || path[before - 1] == u'\\'))
-        return VssCalled::byName;
-    return vssHolds(wanted, path) ? VssCalled::byGroup : VssCalled::no;
+    if (isWanted(path.substr(before)) && (before == 0 || path[before - 1] == u'\\')) return VssCalled::byName;
+    return isWanted(path.substr(0, wanted.size())) && path[wanted.size()] == u'\\' ? VssCalled::byGroup
+                                                                                   : VssCalled::no;
 }
 
 std::u16string vssPathElement(std::u16string_view name) {

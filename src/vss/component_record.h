@@ -4,6 +4,7 @@
 //     PC1\SQLite\{id of the writer}\caption\orders.db
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -114,11 +115,21 @@ void vssSetAncestry(std::vector<vssCompInfo>& components);
 // Whether a person's name for components means this one: none for all, its own, with as much of its path as
 // one likes, or that of a group above it.
 enum class VssCalled : std::uint8_t { no, byName, byGroup };
-VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name);
+enum class VssLetters : std::uint8_t { anyCase, asTyped };
+VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name,
+                       VssLetters letters = VssLetters::anyCase);
 // Of the file-system writer: "F:", or "C:\srv" for a disk without a letter, which has the name "/srv".
 std::u16string vssPlaceOfDrive(std::u16string_view name);
 inline bool vssIsCalled(const vssCompInfo& component, std::u16string_view name) {
     return vssHowCalled(component, name) != VssCalled::no;
+}
+// Of "Shop/data.db" and "shop/data.db" only the one that somebody has typed stays.
+template <class Found>
+void vssKeepTyped(std::vector<Found>& found, std::u16string_view name, auto componentOf) {
+    const auto isOther = [&](const Found& one) {
+        return vssHowCalled(componentOf(one), name, VssLetters::asTyped) == VssCalled::no;
+    };
+    if (!std::ranges::all_of(found, isOther)) std::erase_if(found, isOther);
 }
 
 // One element of a path, made of a name that a peer, a writer or a person chose: it can't lead

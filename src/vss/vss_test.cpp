@@ -273,7 +273,8 @@ TEST(Names, stayInTheirPlace) {
     } const cases[] = {{u"node.", u"node._"},      {u"srv:1500", u"srv.1500"}, {u"..", u".._"},
                        {u"..\\..\\x", u".._.._x"}, {u"a/b\n", u"a_b_"},        {u"", u"_"}};
     for (const auto& c : cases) EXPECT_EQ(vssPathElement(c.name), c.element);
-    EXPECT_TRUE(vssHolds(u"Top\\DB1", u"top\\db1\\logs"));
+    EXPECT_TRUE(vssHolds(u"Top\\DB1", u"Top\\DB1\\logs"));
+    EXPECT_FALSE(vssHolds(u"shop\\a.db", u"shop\\A.db")) << "else one is deleted with the other";
     EXPECT_TRUE(vssHolds(u"C:\\", u"C:\\data"));
     EXPECT_FALSE(vssHolds(u"Top\\DB1", u"Top\\DB10"));
     GUID id;
