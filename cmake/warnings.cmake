@@ -15,7 +15,8 @@ if(ZAR_SANITIZE)
         string(APPEND CMAKE_EXE_LINKER_FLAGS " -no-pie")
     endif()
     if(ZAR_SANITIZE MATCHES "undefined")
-        add_compile_options(-fno-sanitize-recover=undefined)
+        # Without descriptions of all that could be wrong: a program with them takes most of its time to start.
+        add_compile_options(-fsanitize-undefined-trap-on-error)
     endif()
 endif()
 
