@@ -92,7 +92,9 @@ bool isOnPassingDisk(const std::string& path) {
     constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
     const bool isDisk =
         holder->source.starts_with("/dev/") || mayNotAnswer(holder->directory) || keepsNoOwners(holder->type);
-    if (!isDisk || std::ranges::find(own, holder->directory) != std::end(own)) return false;
+    const bool isOwn =
+        !keepsNoOwners(holder->type) && std::ranges::find(own, holder->directory) != std::end(own);
+    if (!isDisk || isOwn) return false;
     const auto& [place, options] = placeInTable(path);
     // Those let others mount what they like there, or a disk that is not there yet.
     constexpr std::string_view passing[] = {",user,", ",users,", ",owner,", ",group,", ",noauto,"};
