@@ -30,8 +30,9 @@ struct TextCommand {
     bool isList = false;                // only its standard output counts, unless it fails
     // The directory is its open file number 9, and it works elsewhere.
     bool hasOpenDirectory = false;
-    // A process whose container it runs in, with the programs that are there and an open directory. For an
-    // Owner's text alone.
+    // The folder in /proc of a process whose container it runs in, held open, as programs find it: the number
+    // may be another one's by now. With the programs that are there and an open directory; for an Owner's
+    // text alone.
     std::string container = {};
     bool endsWithUs = false;  // when this process is killed, it is asked to end with all that it started
 };

@@ -462,6 +462,14 @@ std::unique_ptr<Writer::Hold> TextWriter::hold(const Component& component, Deadl
     return held;
 }
 
+// Its folder in /proc, which no other process gets: somebody else's may have its number since it was listed.
+static Descriptor openProcess(const std::string& number, const std::string& owner) {
+    Descriptor process(::open(("/proc/" + number).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const std::optional<Owner> now = Owner::whoRuns(number);
+    const bool isSame = now && now->text() == owner && faccessat(process.number(), "status", F_OK, 0) == 0;
+    return isSame ? std::move(process) : Descriptor();
+}
+
 DWORD TextWriter::copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies, const std::stop_token& stop) {
     std::unique_ptr<Hold> held;
@@ -474,6 +482,8 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     const Descriptor folder(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     std::vector<NamedText> variables = variablesOf(component);
     const std::string user = userOf(component), inside = held ? "" : component.text.get(container);
+    const Descriptor process = inside.empty() ? Descriptor() : openProcess(inside, user);
+    if (!inside.empty() && !process.open()) return ERROR_NOT_SUPPORTED;
     // From this one no way leads up into others: who is in a container stays there. Nor does anything come
     // into it by another name, which would go with the copy.
     const Descriptor alone = user.empty() ? Descriptor() : withoutMounts(folder.number());
@@ -507,7 +517,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
                      .directory = alone.open() ? pathForPrograms(alone) : directory,
                      .longest = longest,
                      .hasOpenDirectory = alone.open(),
-                     .container = inside,
+                     .container = process.open() ? pathForPrograms(process) : "",
                      .endsWithUs = true},
                     output, stop);
     if (error) return inside.empty() ? error : ERROR_NOT_SUPPORTED;
