@@ -127,6 +127,16 @@ Rc unexposeSnapshotForRemoteServer(std::u16string_view server) {
     return failure.result();
 }
 
+// Above its copies a record leads through folders of this machine, which are no part of it.
+static bool isInCopy(const SetRecord& record, std::u16string_view folder) {
+    const LinuxPath path(folder);
+    const std::string top(path.view() == "/" ? "" : path.view());
+    bool isCopy = false;
+    for (const SnapshotPiece& piece : record.pieces())
+        if (isBelow(top, piece.at)) isCopy = !piece.maker.empty();
+    return isCopy && !path.error();
+}
+
 Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view at) {
     const auto unusable = [&](std::u16string_view file, Rc rc) {
         (void)vssFailed("exposeTransportableSnapshot", formatText(u"Unable to load file '%s'", file),
@@ -155,7 +165,8 @@ Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view
         (void)errorLogWrite(nlMsgTextW(5229, set.getWide("folder")));
         return rc::busy;
     }
-    DWORD error = exposeSnapshots(*record, set.getWide("folder") + u'\\', at);
+    const std::u16string folder = set.getWide("folder") + u'\\';
+    DWORD error = isInCopy(*record, folder) ? exposeSnapshots(*record, folder, at) : ERROR_PATH_NOT_FOUND;
     if (!error) {
         SetRecord shown = *record;
         shown.volumes[0].exposed = LinuxPath(at).view();

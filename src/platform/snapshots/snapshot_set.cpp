@@ -747,8 +747,14 @@ static bool namesItselfAlone(const SnapshotMakers& makers, const MountedFileSyst
         return std::ranges::find(path, "..") == path.end();
     };
     return std::ranges::all_of(record.volumes, [&](VolumeRecord& volume) {
+        // Above the copies the machine's own folders lead to them.
+        const std::vector<SnapshotPiece> all = volume.pieces;
         std::erase_if(volume.pieces, [&](const SnapshotPiece& piece) {
-            return piece.maker.empty() && !isBelow(piece.at, mount.directory);
+            const auto holds = [&](const SnapshotPiece& one) {
+                return !one.maker.empty() && isBelow(piece.at, one.at);
+            };
+            return piece.maker.empty() && !isBelow(piece.at, mount.directory) &&
+                   std::ranges::any_of(all, holds);
         });
         return std::ranges::all_of(volume.pieces, [&](const SnapshotPiece& piece) {
             return isOfSet(piece) && isBelow(piece.at, volume.directory) && staysInside(piece.at) &&

@@ -391,7 +391,7 @@ TEST(Snapshots, aDiskTellsOfNothingButItsOwnCopies) {
         {"piece clones\ndisk x\ncopy " + store + "/11111111-2222-4333-8444-666666666666/1\n" + at, 0, 0},
         {own + "part /../../../../root\n" + at, 0, 0},
         {own + "at " + disk.directory() + "/x/../../../root\n", 0, 0},
-        {own + at + "piece\nat /root\n", 1, 1},
+        {"piece\nat\n" + own + "at /root\npiece\nat /root/closed\n", 1, 2},
     };
     for (const auto& row : cases) {
         std::ofstream(set + "/record") << "taken 1\nkeep local version\nvolume C:\ndevice x\ndirectory \n"
