@@ -131,6 +131,14 @@ Rc ReadPlace::close(bool& stands) {
     return rc;
 }
 
+// The folder of this home, or of root's usual one, as the server has it. On a stick anybody could have made
+// one that was root's.
+static bool isOfMachine(std::u16string_view folder) {
+    const Machine* const machine = current<Machine>();
+    const std::u16string own = machine ? pathMap().toWindows(machine->directory()) : std::u16string();
+    return folder == u"\\root\\.zar\\machine" || (own.size() > 2 && own.substr(2) == folder);
+}
+
 Rc rpReadMachineFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
                      std::string& content, std::uint64_t firstLater) {
     content.clear();
@@ -143,7 +151,7 @@ Rc rpReadMachineFile(restoreObj& restObj, const restoreSpec& request, const file
     if (rc.failed()) return rc;
     std::vector<BackupObject> found;
     rc = forEachAnswer(BackupAnswers(*restObj.sessP), [&](const BackupObject& object) {
-        if ((firstLater == 0 || object.record.objId < firstLater) && object.hl.ends_with(u"\\machine"))
+        if ((firstLater == 0 || object.record.objId < firstLater) && isOfMachine(object.hl))
             found.push_back(object);
     });
     if (rc.failed()) return rc;

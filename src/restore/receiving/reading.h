@@ -42,9 +42,9 @@ protected:
     fioHandlePtr stream_;
 };
 
-// The newest version, or that of the request's moment, of what `pattern` names; or abortReason::noMatch.
-// With a number the newest that came before the version which has it. Of a pattern people may have made
-// files: only those count that were root's alone to write, in the folder of that machine.
+// The newest version, or that of the request's moment, of what `pattern` names; or abortReason::noMatch. With
+// a number the newest that came before the version which has it. Others may have made a file of that name:
+// only those count that were root's alone, in the machine folder of this home or of root's usual one.
 Rc rpReadMachineFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
                      std::string& content, std::uint64_t firstLater = 0);
 
