@@ -11,6 +11,7 @@
 
 #include "base/crc32.h"
 #include "platform/files/file_identity.h"
+#include "platform/files/log_owner.h"
 #include "platform/files/mappings.h"
 
 namespace zar::catalogueFile {
@@ -21,7 +22,12 @@ constexpr int reservedAt = 20;     // in the header: how many bytes a page keeps
 constexpr int longestHeader = 100;
 
 sqlite3_vfs* system() {
-    return sqlite3_vfs_find(nullptr);
+    static sqlite3_vfs* const own = [] {
+        sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
+        found->xSetSystemCall(found, "fchown", reinterpret_cast<sqlite3_syscall_ptr>(giveEmptyLog));
+        return found;
+    }();
+    return own;
 }
 
 // The system's file lies right behind ours.

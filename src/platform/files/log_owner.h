@@ -1,0 +1,12 @@
+// SQLite gives each log to the owner of its database, whatever has the log's name.
+#pragma once
+
+#include <sys/types.h>
+
+namespace zar {
+
+// In place of "fchown": only a file without content is given. A closed one of somebody else's may have been
+// moved there, and would be open to the owner then.
+int giveEmptyLog(int file, uid_t user, gid_t group);
+
+}  // namespace zar
