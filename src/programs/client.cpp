@@ -624,13 +624,17 @@ void Client::leaveStore() {
     newcomer_.reset();
     if (!server_) return;
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
-    // Root changes nobody's programs: their owner's next command renews them.
+    // Nobody changes another one's programs: their owner's next command renews them. Who only gets something
+    // back asks who has begun the store, for on a stick an owner proves nothing.
     const std::u16string& store = optGetCurrentOptions()->storage;
-    const bool isOfOthers = !strangerOwning(typedPathOf(store) + "/catalogue.db").empty();
+    const std::string folder = typedPathOf(store);
+    const bool isOfOthers =
+        !otherOwning(folder + "/catalogue.db").empty() ||
+        ((restores_ || onlyReads_) && !StoresOfHome(home_).facts().isOwn(StoresOfHome::identityOf(folder)));
     if (!borrowedHome_ && !isOfOthers && server_->takeOlderPrograms())
-        for (const std::string& folder : renewRecoveryClients(store))
+        for (const std::string& programs : renewRecoveryClients(store))
             console_.warn(
-                "The programs in " + folder +
+                "The programs in " + programs +
                 " are older than this one, and can't read these backups any more. The next backup of "
                 "that machine by a newer version renews them.");
     noteMoment();

@@ -404,8 +404,27 @@ void Client::tellOtherWriters(const ServerCorrTable& fileSpaces) {
 
 // --- Owners ---
 
+// Who may change the folder around a store can put an open one of his in its place, and read what comes.
+static std::string exchangedStoreText(const StoresOfHome& stores, const std::string& folder) {
+    const StoreFacts facts = stores.facts();
+    const StoreFact* const known = facts.find("at", folder);
+    if (!known || known->store == StoresOfHome::toBeAsked || known->store == StoresOfHome::identityOf(folder))
+        return {};
+    const std::string owner = otherOwning(folder);
+    if (owner.empty()) return {};
+    return "Backups of " + owner + " lie in " + folder + " now, in the place of yours, and " + owner +
+           " could read there what you add. Yours may lie beside them; let -storage name a folder that "
+           "nobody "
+           "else can exchange. If you want to share that one, type: sed -i " +
+           forShell("\\| at " + folder + "$|d") + ' ' + forShell(stores.file());
+}
+
 // Its owner could read what root adds, and change it.
 bool Client::isSomebodyElses(const std::string& folder) {
+    if (const std::string text = exchangedStoreText(StoresOfHome(home_), folder); !text.empty()) {
+        console_.fail(text);
+        return true;
+    }
     const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(folder));
     const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : folder + "/data");
     if (!owner.empty())

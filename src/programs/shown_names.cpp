@@ -24,6 +24,7 @@
 #include "platform/files/locked_files.h"
 #include "platform/files/ntfs_facts.h"
 #include "platform/files/unchangeable.h"
+#include "platform/files/written_by.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
@@ -167,6 +168,10 @@ std::string strangersHomeText(const std::string& home, const std::vector<std::st
         std::error_code failed;
         const std::string folder = std::filesystem::absolute(file, failed).parent_path();
         if (const std::string why = exposedOptionsText(folder); !why.empty()) return why;
+        if (const std::string why = whoElseWroteText(file); !why.empty())
+            return "The options in " + file +
+                   " could be somebody else's, who could have zarc run commands by them: " + why +
+                   ". A copy in a folder of your own counts.";
     }
     if (const std::string why = linkedHomeText(home); RunningAsAdministrator() && !why.empty()) return why;
     std::string owner = otherOwning(home);

@@ -60,7 +60,8 @@ bool SnapshotSet::isOfOtherVolume(const SetRecord& record, const std::string& fo
             isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
         SnapshotMaker* const maker = was ? makerOf(makers, *was) : nullptr;
         if (!maker || mounts.empty() || mounts.front().readOnly) continue;
-        const Wanted wanted{.id = record.id, .directory = volume.directory, .folders = {folder}, .whole = true};
+        const Wanted wanted{
+            .id = record.id, .directory = volume.directory, .folders = {folder}, .whole = true};
         const std::vector<SnapshotPiece> now = maker->plan(mounts.front(), wanted);
         // Storage systems know their disks by names of their own. Some pieces were noted by a device, which
         // may be called otherwise by now: nobody can tell.
