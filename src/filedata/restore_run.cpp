@@ -11,6 +11,7 @@
 #include "base/win32_rc.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/security_access.h"
+#include "filedata/written_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
 #include "platform/files/restore_notes.h"
@@ -52,7 +53,8 @@ MessageNumber messageOf(AccountsHere::Why why) {
 }  // namespace
 
 RestoreRun::RestoreRun(std::u16string destination, std::u16string top)
-    : folders(destination, top.empty() ? destination : top),
+    : written(std::make_shared<WrittenNames>()),
+      folders(destination, top.empty() ? destination : top),
       destination_(std::move(destination)),
       top_(top.empty() ? destination_ : std::move(top)) {
     folders.makePrivately();
@@ -171,11 +173,11 @@ bool RestoreRun::leadsAway(std::u16string_view link, std::u16string_view now) co
 
 std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
                                                      std::span<const std::u16string> otherNames) {
-    const std::lock_guard guard(mutex_);
+    const std::lock_guard guard(written->mutex);
     const std::u16string* known = nullptr;
     const auto look = [&](const std::u16string& each) {
-        const auto found = firstNames_.find(each);
-        if (!known && found != firstNames_.end()) known = &found->second;
+        const auto found = written->firstNames.find(each);
+        if (!known && found != written->firstNames.end()) known = &found->second;
     };
     look(name);
     for (const std::u16string& other : otherNames) look(other);
@@ -184,15 +186,15 @@ std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
         // Whoever writes a backup chooses these names: only our own notes prove that the earlier run wrote
         // it.
         using Found = RestoreNotes::Found;
-        const auto written = std::ranges::find_if(otherNames, [&](const auto& other) {
+        const auto earlier = std::ranges::find_if(otherNames, [&](const auto& other) {
             const Found found = notes->find(other);
             return found == Found::ours || found == Found::touched;
         });
-        if (written != otherNames.end()) known = &*written;
+        if (earlier != otherNames.end()) known = &*earlier;
     }
     const std::u16string first = known ? *known : name;
-    firstNames_.emplace(name, first);
-    for (const std::u16string& other : otherNames) firstNames_.emplace(other, first);
+    written->firstNames.emplace(name, first);
+    for (const std::u16string& other : otherNames) written->firstNames.emplace(other, first);
     if (first == name) return std::nullopt;
     return first;
 }
@@ -200,28 +202,29 @@ std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
 std::optional<std::u16string> RestoreRun::noteLinked(
     const std::u16string& name, const attrib_t& attrib,
     const std::function<bool(const std::u16string&)>& isAlike) {
-    const Content content{attrib.dep.hardLinksHash, attrib.fileSize, attrib.dep.ftLastWriteTime};
+    const WrittenNames::Content content{attrib.dep.hardLinksHash, attrib.fileSize,
+                                        attrib.dep.ftLastWriteTime};
     const std::uint64_t change = attrib.dep.changeMark;
     const bool isProof = change != 0 && (change & justChanged) == 0;
     std::vector<std::u16string> others;
     {
-        const std::lock_guard guard(mutex_);
-        const auto [first, end] = firstOfContent_.equal_range(content);
+        const std::lock_guard guard(written->mutex);
+        const auto [first, end] = written->firstOfContent.equal_range(content);
         for (auto each = first; each != end; ++each) {
             const bool isOwn = each->second.name == name;
             if (isOwn || (isProof && each->second.change == change))
                 return isOwn ? std::nullopt : std::optional(each->second.name);
             others.push_back(each->second.name);
         }
-        firstOfContent_.emplace(content, First{change, name});
+        written->firstOfContent.emplace(content, WrittenNames::First{change, name});
     }
     const auto same = std::ranges::find_if(others, isAlike);
     if (same == others.end()) return std::nullopt;
     // It is no first name, also when it comes once more.
-    const std::lock_guard guard(mutex_);
-    const auto [first, end] = firstOfContent_.equal_range(content);
+    const std::lock_guard guard(written->mutex);
+    const auto [first, end] = written->firstOfContent.equal_range(content);
     const auto own = std::find_if(first, end, [&](const auto& each) { return each.second.name == name; });
-    if (own != end) firstOfContent_.erase(own);
+    if (own != end) written->firstOfContent.erase(own);
     return *same;
 }
 

@@ -15,7 +15,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -28,6 +27,7 @@
 namespace zar {
 
 class RestoreNotes;
+struct WrittenNames;
 
 // Where a restore takes its objects from: whom their numbers mean.
 struct ObjectsFrom {
@@ -48,6 +48,7 @@ public:
     RestoreRun(const RestoreRun&) = delete;
     RestoreRun& operator=(const RestoreRun&) = delete;
 
+    const std::u16string& destination() const { return destination_; }
     bool hasDestination() const { return !destination_.empty(); }
 
     // A link of backups that a stranger could write leads out of what comes back.
@@ -68,8 +69,8 @@ public:
     // was deleted.
     std::optional<std::u16string> standingName(std::u16string_view name, std::uint64_t mark);
 
-    // Held while a name joins the file of another one: else a third could join the file that it leaves.
-    std::mutex joining;
+    // Set before its first object where several restores bring what one command names.
+    std::shared_ptr<WrittenNames> written;
 
     // Names of a file whose data came under `name` alone, as other clients send it. At the end those are made
     // that nobody has then, inside what comes back.
@@ -118,16 +119,8 @@ private:
     std::atomic<bool> notGivenAway_{false}, closesSome_{false}, goesOn_{false}, bringsMachine_{false},
         replacesAccounts_{false};
     std::mutex mutex_;
-    std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
-    std::u16string standingIn_;                                      // the folder of the next
-    std::unordered_map<std::uint64_t, std::u16string> standing_;     // by their marks
-    // Names of one file may have been backed up at different times, with other content.
-    using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark of names, size, time
-    struct First {
-        std::uint64_t change;  // its mark
-        std::u16string name;
-    };
-    std::multimap<Content, First> firstOfContent_;
+    std::u16string standingIn_;                                   // the folder of the next
+    std::unordered_map<std::uint64_t, std::u16string> standing_;  // by their marks
     std::map<std::u16string, std::vector<std::u16string>> moreNames_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
     std::set<std::u16string, std::less<>> doubtful_;

@@ -3,7 +3,12 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
 
+#include "filedata/written_names.h"
 #include "restore/receiving/readable_files.h"
 #include "restore/writing/places_in_use.h"
 #include "settings/option_values.h"
@@ -25,6 +30,14 @@ struct QzcRestoreGlobalData {
 
     std::atomic<bool> toldOfReadable{false};  // of a file that should have been enciphered
 
+    // Of what is named one by one and comes into one folder, or to its old places.
+    std::shared_ptr<WrittenNames> writtenInto(const std::u16string& destination) {
+        const std::lock_guard guard(mutex_);
+        std::shared_ptr<WrittenNames>& names = written_[destination];
+        if (!names) names = std::make_shared<WrittenNames>();
+        return names;
+    }
+
     PlacesInUse placesInUse;
     ReadableFiles readable;
 
@@ -39,6 +52,10 @@ struct QzcRestoreGlobalData {
                 return ReplaceAnswer::ask;
         }
     }
+
+private:
+    std::mutex mutex_;
+    std::map<std::u16string, std::shared_ptr<WrittenNames>> written_;
 };
 
 }  // namespace zar

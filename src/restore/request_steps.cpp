@@ -129,6 +129,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     restObj.notifyInfo.listener = listenerFor(restObj, spec);
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     spec.fileRun = runFor(spec);
+    spec.fileRun->written = restObj.shared.globalData->writtenInto(spec.fileRun->destination());
     spec.fileRun->source = sourceOf(spec);
     if (spec.destFileSpec && spec.fileRun->source.isThisComputer)
         if (auto insiders = insidersOf(restObj, spec)) spec.fileRun->folders.keepClosed(std::move(*insiders));

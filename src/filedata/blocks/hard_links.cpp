@@ -10,6 +10,7 @@
 #include "base/win32_rc.h"
 #include "filedata/data_handle.h"
 #include "filedata/same_files.h"
+#include "filedata/written_names.h"
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
@@ -86,7 +87,7 @@ void linkToOtherName(const DataHandle& object) {
     if (!object.run || object.attrib.dep.hardLinksHash == 0) return;
     LocalName now;
     if (psGetNonUncName(object.name, now).failed()) return;
-    const std::lock_guard alone(object.run->joining);
+    const std::lock_guard alone(object.run->written->joining);
     std::optional<std::u16string> other = firstNameOf(object, now.path);
     if (const std::uint64_t names = object.attrib.dep.hardLinksHash; !other && (names & markOfNames)) {
         other = object.run->standingName(now.path, names);
