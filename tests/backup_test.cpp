@@ -7,10 +7,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <random>
 #include <set>
 #include <string>
@@ -22,6 +25,7 @@
 #include "backup/codes.h"
 #include "backup/transactions/commit_loop.h"
 #include "backup/transactions/consumer_context.h"
+#include "backup/transactions/named_twice.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
@@ -87,26 +91,36 @@ protected:
         return opened;
     }
 
-    Result backUp(std::u16string_view operand, RequestType type = RequestType::incremental,
-                  const std::function<void(baSpec&)>& edit = {}) {
-        Result result;
+    static Rc requestFor(std::u16string_view operand, RequestType type, baSpec& spec) {
         fileSpec_t fileSpec;
-        result.rc = parseBackOperand(operand, fileSpec);
-        if (result.rc.failed()) return result;
-        baSpec spec = baInitSpec(fileSpec, type);
+        if (const Rc rc = parseBackOperand(operand, fileSpec); rc.failed()) return rc;
+        spec = baInitSpec(fileSpec, type);
         spec.subPath = !fileSpec.hl.empty();
         spec.allNames = fileSpec.ll == u"\\*";
         spec.subdirs = true;
-        if (edit) edit(spec);
+        return {};
+    }
 
+    Result backUp(std::u16string_view operand, RequestType type = RequestType::incremental,
+                  const std::function<void(baSpec&)>& edit = {}) {
+        std::vector<baSpec> one(1);
+        if (const Rc rc = requestFor(operand, type, one[0]); rc.failed()) return {rc};
+        if (edit) edit(one[0]);
+        return backUp(one, resourcesInForce());
+    }
+
+    Result backUp(std::vector<baSpec>& requests, std::int32_t resources) {
+        Result result;
         Failures failures(told);
         QzcBackupController controller;
         controller.bacSetStatusOutput(&failures, {false, false});
         QzcBackupController::Run run;
         run.session = run.sharedSess = session;
         run.consumersOwnSession = true;
+        run.resourceUtil = resources;
         if (result.rc = controller.bacInit(run); result.rc.failed()) return result;
-        if (result.rc = controller.bacRequestHandler(spec); result.rc.failed()) return result;
+        for (baSpec& spec : requests)
+            if (result.rc = controller.bacRequestHandler(spec); result.rc.failed()) return result;
         controller.bacSetAllRequestsIn();
         result.rc = controller.bacWaitTillComplete(false);
         controller.bacGetTaskStatus().readStatistics([&](const QzcStatusBlock& block) {
@@ -694,6 +708,119 @@ TEST_F(Backup, followsWhatMovesAfterTheJournalWasAsked) {
     const std::multiset<std::string> names = atServer();
     EXPECT_EQ(names.count("/data/new/answered") + names.count("/data/else/paper"), 2U);
     EXPECT_EQ(names.count("/data/old/letter") + names.count("/data/old/paper"), 0U);
+}
+
+// The journal was asked before, and has named others beside it.
+TEST_F(Backup, keepsOneNameOfALetterThatTheJournalDoesNotName) {
+    struct Journal : RequestStep {
+        bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override {
+            const ChangedObject changes[] = {{u"\\box", u"\\mail", false},
+                                             {u"\\box\\mail\\cur", u"\\other", false},
+                                             {u"\\box\\mail\\new", u"\\other", false}};
+            result = baIncrementalOf(ctx, spec, changes,
+                                     {FoldersRead::now(), [] { return std::vector<ChangedObject>(); }});
+            return spec.requestDone = true;
+        }
+    } journal;
+    struct Mail : Incremental {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            if (!std::exchange(isRead, true)) {
+                fs::rename(folder / "new/letter", folder / "cur/letter");
+                std::ofstream(folder.parent_path() / "beside") << "nobody has named it";
+            }
+            return tlFlushTxnSpec(ctx, spec);
+        }
+        fs::path folder;
+        bool isRead = false;
+    } mail;
+    mail.folder = machine().linuxPath("box/mail");
+    for (const char* const name : {"cur/other", "new/other", "new/letter"})
+        machine().write(std::string("box/mail/") + name, name);
+    EXPECT_EQ(backUp(u"C:\\box\\mail\\").failed, 0U) << errorLog();
+
+    for (const char* const name : {"cur/other", "new/other"})
+        machine().write(std::string("box/mail/") + name, "has changed");
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &mail;
+    kinds.steps.push_back(&journal);
+    const Present<BackupKinds> present(kinds);
+    EXPECT_EQ(backUp(u"C:\\box\\mail\\").failed, 0U) << errorLog();
+    const std::multiset<std::string> names = atServer();
+    EXPECT_EQ(names.count("/box/mail/cur/letter"), 1U);
+    EXPECT_EQ(names.count("/box/mail/new/letter"), 0U);
+    EXPECT_EQ(names.count("/box/beside"), 0U);
+}
+
+// Nothing is missed where it was, and nothing else has changed where it went. The walk waits meanwhile,
+// between both: no more transactions are taken.
+TEST_F(Backup, findsANewFileThatMovesToWhereItWasBefore) {
+    struct Moves : Incremental {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            if (!std::exchange(isDone, true)) fs::rename(folder / "z/deep/letter", folder / "a/letter");
+            return tlFlushTxnSpec(ctx, spec);
+        }
+        fs::path folder;
+        bool isDone = false;
+    } moves;
+    moves.folder = machine().linuxPath("data");
+    machine().write("data/a/other", "stays");
+    machine().write("data/z/deep/other", "stays");
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+
+    constexpr int folders = 60, files = 10;
+    for (int i = 0; i < folders * files; ++i)
+        machine().write("data/m/" + std::to_string(i / files) + '/' + std::to_string(i), "new");
+    machine().write("data/z/deep/letter", "a letter");
+    StorageSettings settings = server.server().settings();
+    settings.txnGroupLimit = files;
+    server.server().setSettings(settings);
+    session = newSession();
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &moves;
+    const Present<BackupKinds> present(kinds);
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U) << errorLog();
+    EXPECT_EQ(atServer().count("/data/a/letter"), 1U);
+}
+
+// The second folder has been taken up, but not read, when the first one ends.
+TEST_F(Backup, findsWhatMovesBetweenFoldersThatWereNamed) {
+    struct Gate : RequestStep {
+        bool walks(baProducerCtx&, baSpec& spec, Rc&) override {
+            const bool isFirst = spec.fileSpec.hl.view().ends_with(u"first");
+            std::unique_lock lock(mutex);
+            isTaken = isTaken || !isFirst;
+            changed.notify_all();
+            changed.wait(lock, [&] { return isFirst ? isTaken : hasEnded; });
+            if (!isFirst) fs::rename(folder / "second/letter", folder / "first/letter");
+            return false;
+        }
+        Rc ends(txnConCtx&, funcSpecInfo&, bool) override {
+            const std::lock_guard lock(mutex);
+            hasEnded = true;
+            changed.notify_all();
+            return {};
+        }
+        fs::path folder;
+        std::mutex mutex;
+        std::condition_variable changed;
+        bool isTaken = false, hasEnded = false;
+    } gate;
+    gate.folder = machine().linuxPath("data");
+    machine().write("data/first/other", "stays");
+    machine().write("data/second/letter", "a letter");
+    std::vector<baSpec> requests(2);
+    const NamedTwice twice{std::make_shared<SentNames>(), true};
+    for (std::size_t i = 0; i < requests.size(); ++i) {
+        const std::u16string_view operand = i == 0 ? u"C:\\data\\first\\" : u"C:\\data\\second\\";
+        ASSERT_EQ(requestFor(operand, RequestType::incremental, requests[i]), Rc());
+        requests[i].extras.get<NamedTwice>() = twice;
+    }
+    BackupKinds kinds;
+    kinds.steps.push_back(&gate);
+    const Present<BackupKinds> present(kinds);
+    constexpr std::int32_t twoProducers = 10;
+    EXPECT_EQ(backUp(requests, twoProducers).failed, 0U) << errorLog();
+    EXPECT_EQ(atServer().count("/data/first/letter"), 1U);
 }
 
 // What lay in one of them may be in none when both are read.

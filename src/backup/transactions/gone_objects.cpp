@@ -53,6 +53,7 @@ Rc GoneObjects::add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow p
     Rc rc;
     try {
         append(object, attrib, place);
+        if (added_.size() < mostKnown) added_.insert(keyOf(object, objectType::isDirectory(attrib.type)));
         if (coming_.size() > blockSize) rc = write();
     } catch (const std::bad_alloc&) {
         rc = rc::noMemory;

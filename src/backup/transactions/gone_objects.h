@@ -23,6 +23,10 @@ public:
     // A few wait in memory, the others in a file without a name in the machine's folder.
     Rc add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool empty() const { return count_ == 0; }
+    // Whether this file is among them, or may be: there are too many to know.
+    bool mayHave(const fileSpec_t& file) const {
+        return added_.size() == mostKnown || added_.contains(keyOf(file, false));
+    }
     // The walk has found it there later: a folder, or a file or link.
     void comesBack(const fileSpec_t& object, bool isFolder) { back_.insert(keyOf(object, isFolder)); }
     // Somebody has exchanged this folder meanwhile: what is gone from there may lie where nobody has looked.
@@ -52,7 +56,8 @@ private:
     std::size_t at_ = 0;               // in it
     std::u16string text_;
     PlacesNow places_;
-    std::unordered_set<std::size_t> back_;
+    static constexpr std::size_t mostKnown = 1 << 16;
+    std::unordered_set<std::size_t> added_, back_;
     std::vector<fileSpec_t> exchanged_;
     std::unordered_map<std::size_t, bool> once_;  // and whether they were taken
     fileSpec_t kept_;                             // the last one that stayed

@@ -7,6 +7,7 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/request_handler.h"
+#include "backup/transactions/named_twice.h"
 #include "backup/transactions/producer_context.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -91,8 +92,15 @@ void QzcTxnProducer::HandleQueue(baProducerCtx& ctx) {
             if (controller_.producerMayLeave()) return;
             continue;
         }
+        // Who ends while this one begins leaves what it has read: something may move between both.
+        const std::uint32_t number = (*entry)->specId;
+        const auto* const twice = (*entry)->extras.find<NamedTwice>();
+        const bool compares = twice && (*entry)->opType == RequestType::incremental;
+        const std::shared_ptr<ReadTogether> together = compares ? twice->read : nullptr;
+        if (together) together->begin(number);
         --controller_.waitingRequests_;
         if (!controller_.bacIsAborted()) handle(ctx, std::move(*entry));
+        if (together) together->leave(number);
     }
 }
 

@@ -48,6 +48,7 @@ std::uint64_t FoldersRead::now() {
 void FoldersRead::add(std::u16string_view path, const Folder& folder, bool hasNews) {
     known_.insert_or_assign(keyOf(path), Known{numberOf(folder), identityOf(folder)});
     const std::uint64_t changed = changeOf(folder);
+    haveMoved_ |= changed >= looked_;
     append(path, changed < looked_ ? changed : 0, hasNews);
 }
 
@@ -111,6 +112,7 @@ std::vector<std::u16string> FoldersRead::takeChanged(
         else
             changed.push_back(path);
     });
+    haveMoved_ |= !changed.empty();
     return changed;
 }
 
@@ -120,6 +122,7 @@ void FoldersRead::join(const FoldersRead& others) {
     });
     known_.insert(others.known_.begin(), others.known_.end());
     gone_.insert(others.gone_.begin(), others.gone_.end());
+    haveMoved_ |= others.haveMoved_;
     begun_ = std::min(begun_, others.begun_);
     looked_ = std::min(looked_, others.looked_);
 }

@@ -37,6 +37,8 @@ public:
     void join(const FoldersRead& others);
     // Those that were gone when changes were looked for, and have been read by another name, too; each once.
     std::map<std::u16string, std::u16string> takeMoved();
+    // Names came or went in some while the others were read: what has left one may be in any.
+    bool haveMoved() const { return haveMoved_; }
     // When the last look at them began, or the first. What has changed before, it has seen.
     std::uint64_t beginLook() { return std::exchange(looked_, now()); }
     // For who knew then what there is to read. Dates of files may lag behind.
@@ -60,6 +62,7 @@ private:
     };
     std::unordered_map<std::uint64_t, Known> known_;  // which one each path has led to
     std::set<std::u16string> gone_;
+    bool haveMoved_ = false;
     std::uint64_t begun_ = now();
     std::uint64_t looked_ = begun_;
 };
@@ -68,14 +71,22 @@ private:
 // here what it has read, and the last one looks at all of that again. Any thread.
 class ReadTogether {
 public:
-    void begin() {
+    // Before a request counts as taken: who ends meanwhile knows that it will look at all of this, too.
+    void begin(std::uint32_t request) {
         const std::lock_guard lock(mutex_);
-        ++walks_;
+        begun_.insert(request);
+    }
+    // It has nothing to leave here, or has done so.
+    void leave(std::uint32_t request) {
+        const std::lock_guard lock(mutex_);
+        begun_.erase(request);
     }
     // True for the last one of all, which gets what the others in its file space had.
-    bool end(std::uint32_t fileSpace, FoldersRead& read, bool othersFollow) {
+    bool end(std::uint32_t request, std::uint32_t fileSpace, FoldersRead& read,
+             const std::function<bool()>& areAllTaken) {
         const std::lock_guard lock(mutex_);
-        if (--walks_ > 0 || othersFollow) {
+        begun_.erase(request);
+        if (!begun_.empty() || !areAllTaken()) {
             read_.emplace_back(fileSpace, std::move(read));
             return false;
         }
@@ -86,7 +97,7 @@ public:
 
 private:
     std::mutex mutex_;
-    int walks_ = 0;
+    std::set<std::uint32_t> begun_;
     std::vector<std::pair<std::uint32_t, FoldersRead>> read_;
 };
 

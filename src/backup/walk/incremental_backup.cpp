@@ -36,6 +36,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "base/text/name_tests.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
@@ -50,6 +51,7 @@
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
+#include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
@@ -96,6 +98,12 @@ struct AtHand {
 
 constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
 
+// Names came or went in it just before.
+bool isBusy(const Folder& folder) {
+    constexpr std::int64_t recently = 600;  // seconds
+    return folder.facts().stx_ctime.tv_sec + recently > unixSeconds(theClock().wall());
+}
+
 class IncrementalWalk final : public OperandWalk {
 public:
     // With `changes` only over these.
@@ -114,11 +122,6 @@ public:
             isApart_ = twice->onlyFolders;
         }
     }
-    ~IncrementalWalk() override {
-        FoldersRead none;
-        if (isCounted_) (void)together_->end(spec_.fileSpec.fsID, none, true);
-    }
-
     Rc baIncremental() { return run(ListKind::backup); }
 
 private:
@@ -181,6 +184,7 @@ private:
 
     // --- What moves while the backup runs ---
     bool mayLookAgain() const;
+    void noteFolder(std::u16string_view path, const FolderPtr& folder);
     Rc lookAgain();
     Rc lookAtChanged(FoldersRead::Which least);
     FolderPtr openAgain(const std::u16string& path);
@@ -218,12 +222,12 @@ private:
     std::uint32_t looks_ = 0;     // so many times they were read again
     std::uint64_t lastLook_ = 0;  // what has changed before, it has seen
     std::set<std::u16string> exchanged_, readAgain_;
-    NamesOfFiles names_;                      // in folders whose names were changing
-    std::vector<MissedFiles::File> missed_;   // since the last look, and stored by no other name
-    std::shared_ptr<ReadTogether> together_;  // with the other requests of the run
-    bool isCounted_ = false;                  // among those
-    bool isApart_ = true;                     // no other request sends the same
-    std::set<std::u16string> linked_;         // folders at the server that are links here, and stay there
+    NamesOfFiles names_;                         // in folders whose names were changing
+    std::unordered_set<std::uint64_t> arrived_;  // numbers of files that a later look has found by a new name
+    std::vector<MissedFiles::File> missed_;      // since the last look, and stored by no other name
+    std::shared_ptr<ReadTogether> together_;     // with the other requests of the run
+    bool isApart_ = true;                        // no other request sends the same
+    std::set<std::u16string> linked_;            // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -277,10 +281,13 @@ Rc IncrementalWalk::walkObjects() {
     const InstrInterval timed(InstrCategory::processDirs);
     ctx_.list.tlGetFuncSpecInfo()->looksAgain = mayLookAgain();
     // Nothing moves in a snapshot, and none of its folders is the one that lies there by now.
-    isCounted_ = together_ && mayLookAgain() && !spec_.fileSpec.volAliasInUse;
-    if (isCounted_) together_->begin();
+    if (together_ && (!mayLookAgain() || spec_.fileSpec.volAliasInUse))
+        std::exchange(together_, nullptr)->leave(spec_.specId);
     if (changes_.empty()) return OperandWalk::walkObjects();
     isAlone_ = true;
+    if (mayLookAgain())
+        for (const ChangedObject& change : changes_)
+            if (!read_.has(change.hl)) noteFolder(change.hl, openFolder(change.hl));
     std::u16string walked;  // all below it was compared
     for (const ChangedObject& change : changes_) {
         const std::u16string path = change.hl + change.ll;
@@ -295,10 +302,9 @@ Rc IncrementalWalk::walkObjects() {
 // --- What is known to have changed ---
 
 Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow, std::uint64_t number) {
-    if (mayLookAgain() && !read_.has(object.hl))
-        if (const FolderPtr folder = openFolder(object.hl.str())) read_.add(object.hl, *folder, true);
     DirEntry entry;
     Rc rc = readAlone(object, entry);
+    if (mayLookAgain() && !read_.has(object.hl)) noteFolder(object.hl, object.folder);
     traceMsg(TR_INCR, 21808, rc, object.hl, object.ll);
     if (liesInExcluded()) return {};  // the server never had it
     if (rc.ok() && isExcluded(pbDecision(entry.attrib))) {
@@ -362,6 +368,20 @@ bool IncrementalWalk::mayLookAgain() const {
            !inventory_.isOnDisk();
 }
 
+// Where the journal has named single objects. Others in there may move from now on, and are known again by
+// their numbers. What lies beside the folder that people have named is nobody's business.
+void IncrementalWalk::noteFolder(std::u16string_view path, const FolderPtr& folder) {
+    const std::u16string_view top = spec_.fileSpec.hl;
+    if (!folder || (top.size() > 1 && !isWithin(path, top))) return;
+    read_.add(path, *folder, true);
+    if (!isBusy(*folder)) return;
+    const std::uint64_t volume = folder->identity().volume;
+    forEachNumber(*folder, [&](std::u16string_view name, std::uint64_t fileIndex) {
+        names_.noteOther(path, std::u16string(1, u'\\').append(name),
+                         MovedFiles::numberOf(volume, fileIndex));
+    });
+}
+
 // Mail goes from "new" to "cur", a folder into one that was read already, and what a database has written
 // anew refers to files that came since. So when all that was found is stored, and before anything counts as
 // gone, folders whose names have changed are read again.
@@ -370,8 +390,8 @@ Rc IncrementalWalk::lookAgain() {
     isAlone_ = true;
     Rc rc = lookAtChanged(FoldersRead::Which::withNews);
     if (rc.failed()) return rc;
-    if (std::exchange(isCounted_, false) &&
-        together_->end(spec_.fileSpec.fsID, read_, !ctx_.controller.allRequestsTaken()))
+    const auto areAllTaken = [this] { return ctx_.controller.allRequestsTaken(); };
+    if (together_ && together_->end(spec_.specId, spec_.fileSpec.fsID, read_, areAllTaken))
         if (rc = lookAtChanged(FoldersRead::Which::all); rc.failed()) return rc;
     request.looksAgain = false;
     isAlone_ = false;
@@ -396,12 +416,12 @@ Rc IncrementalWalk::lookAtChanged(FoldersRead::Which least) {
         const bool rests = !misses && request.gone.empty();
         if (looks == mostLooks || (looks > 1 && rests)) break;
         lastLook_ = read_.beginLook();
-        const bool hasMoved = !rests || names_.haveMoved();
+        const bool hasMoved = !rests || names_.haveMoved() || read_.haveMoved();
         const auto which = hasMoved ? FoldersRead::Which::all : least;
         const std::vector<std::u16string> changed =
             read_.takeChanged(which, [this](const std::u16string& path) { return openAgain(path); });
         const std::vector<ChangedObject> later =
-            later_.ask && !rests ? later_.ask() : std::vector<ChangedObject>();
+            later_.ask && hasMoved ? later_.ask() : std::vector<ChangedObject>();
         if (changed.empty() && later.empty()) break;
         ++looks_;
         missed_.clear();  // they are found now, or were deleted
@@ -501,31 +521,46 @@ Rc IncrementalWalk::giveUpOldNames() {
     std::unordered_set<std::uint64_t>& stored = spec_.extras.get<MovedFiles>().numbers;
     stored = names_.stored();
     if (readAgain_.empty()) return {};
+    GoneObjects& gone = ctx_.list.tlGetFuncSpecInfo()->gone;
     struct Name {
         fileSpec_t object;
         attrib_t attrib;
         bool isHere = false, hasOthers = false;
     };
     std::map<std::uint64_t, std::vector<Name>> files;
+    // Some moved before anybody has seen their numbers. Where as many have come with their size and date, it
+    // is them.
+    std::map<Look, std::vector<Name>> lost;
+    std::map<Look, std::size_t> others;
     for (const std::u16string& path : readAgain_) {
         const fileSpec_t directory = objectAt(path, {});
         const bool areAll = forEachAtServer(directory, [&](const BackupObject& file) {
             const std::uint64_t known = names_.numberOf(path, file.ll);
-            if (known != 0 && !names_.hasMoved(known)) return;
+            if (known != 0 && !names_.hasMoved(known)) {
+                if (arrived_.contains(known)) ++others[lookOf(file.attrib)];
+                return;
+            }
             Name name{objectIn(directory, file.ll), file.attrib};
             DirectoryEntry now;
             const DWORD error = fioReadEntry(name.object, now);
             name.isHere = !error && now.size == file.attrib.fileSize &&
                           steps(now.lastWriteTime) == file.attrib.dep.ftLastWriteTime;
             name.hasOthers = name.isHere && now.links > 1;
-            if (!name.isHere && (error != ERROR_FILE_NOT_FOUND || known == 0)) return;
+            if (!name.isHere && error != ERROR_FILE_NOT_FOUND) return;
+            if (!name.isHere && known == 0) {
+                if (!gone.mayHave(name.object)) lost[lookOf(file.attrib)].push_back(std::move(name));
+                return;
+            }
             const std::uint64_t number =
                 name.isHere ? MovedFiles::numberOf(now.volume, now.fileIndex) : known;
             if (names_.hasMoved(number)) files[number].push_back(std::move(name));
         });
         if (!areAll) return {};
     }
-    GoneObjects& gone = ctx_.list.tlGetFuncSpecInfo()->gone;
+    for (const auto& [look, names] : lost)
+        if (names.size() <= others[look])
+            for (const Name& name : names)
+                if (const Rc rc = expire(name.object, name.attrib); rc.failed()) return rc;
     for (const auto& [number, names] : files) {
         const auto here = std::ranges::find(names | std::views::reverse, true, &Name::isHere);
         const Name& kept = here == names.rend() ? names.back() : *here;
@@ -593,8 +628,7 @@ Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     const FolderPtr folder = directory.folder ? directory.folder : openFolder(directory.hl.str());
     if (!folder) return rc;
     read_.add(directory.hl, *folder, queued() != before);
-    constexpr std::int64_t busy = 600;  // seconds
-    if (folder->facts().stx_ctime.tv_sec + busy > unixSeconds(theClock().wall()))
+    if (isBusy(*folder))
         for (const FileEntry::Ptr& file : listing.files.entries)
             names_.note(directory.hl, file->name(),
                         MovedFiles::numberOf(folder->identity().volume, file->fileIndex));
@@ -704,6 +738,7 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
             return {};
         }
         names_.note(object.hl, object.ll, number);
+        if (looks_ > 0 && !known.attrib) arrived_.insert(number);
     }
     return CompareIncr(object, entry, known);
 }

@@ -9,9 +9,11 @@ std::uint64_t NamesOfFiles::keyOf(std::u16string_view path, std::u16string_view 
     return hash(path) * 31 + hash(name);
 }
 
-void NamesOfFiles::note(std::u16string_view path, std::u16string_view name, std::uint64_t number) {
-    if (number == 0 || count_ == most) return;
-    noted_.emplace_back(keyOf(path, name), number);
+// Half of the room stays for those that are sent.
+void NamesOfFiles::add(std::u16string_view path, std::u16string_view name, std::uint64_t number,
+                       bool isSeen) {
+    if (number == 0 || count_ >= (isSeen ? most : most / 2)) return;
+    noted_.emplace_back(keyOf(path, name), File{number, isSeen});
     ++count_;
 }
 
@@ -21,9 +23,12 @@ void NamesOfFiles::settle(const std::vector<MissedFiles::File>& missed) {
         lost.insert(keyOf(file.spec.hl, file.spec.ll));
         if (file.number != 0) missing_.insert(file.number);
     }
-    for (const auto& [name, number] : std::exchange(noted_, {})) {
-        lastFiles_.insert_or_assign(name, number);
+    for (const auto& [name, file] : std::exchange(noted_, {})) {
+        const std::uint64_t number = file.number;
+        File& last = lastFiles_[name];
+        last = {number, last.isSeen || file.isSeen};
         if (firstNames_.try_emplace(number, name).first->second != name) moved_.insert(number);
+        if (!file.isSeen) continue;
         if (!lost.contains(name))
             stored_.insert(number);
         else
@@ -34,11 +39,12 @@ void NamesOfFiles::settle(const std::vector<MissedFiles::File>& missed) {
 
 std::uint64_t NamesOfFiles::numberOf(std::u16string_view path, std::u16string_view name) const {
     const auto found = lastFiles_.find(keyOf(path, name));
-    return found == lastFiles_.end() ? 0 : found->second;
+    return found == lastFiles_.end() ? 0 : found->second.number;
 }
 
 bool NamesOfFiles::hasSeen(std::u16string_view path, std::u16string_view name) const {
-    return count_ == most || numberOf(path, name) != 0;
+    const auto found = lastFiles_.find(keyOf(path, name));
+    return count_ == most || (found != lastFiles_.end() && found->second.isSeen);
 }
 
 std::uint64_t NamesOfFiles::numberOf(const MissedFiles::File& file) const {

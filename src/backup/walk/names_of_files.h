@@ -18,7 +18,13 @@ namespace zar {
 class NamesOfFiles {
 public:
     // A file that is listed or sent; MovedFiles::numberOf() it, 0 for one that has none.
-    void note(std::u16string_view path, std::u16string_view name, std::uint64_t number);
+    void note(std::u16string_view path, std::u16string_view name, std::uint64_t number) {
+        add(path, name, number, true);
+    }
+    // One beside those that the journal has named: nobody asks whether it is stored, until it moves.
+    void noteOther(std::u16string_view path, std::u16string_view name, std::uint64_t number) {
+        add(path, name, number, false);
+    }
     // All that was noted is stored by now, but for what was missed.
     void settle(const std::vector<MissedFiles::File>& missed);
 
@@ -37,12 +43,17 @@ public:
 
 private:
     static constexpr std::size_t most = 1 << 16;  // beyond that some come back twice until the next night
+    struct File {
+        std::uint64_t number = 0;
+        bool isSeen = false;  // by who compares
+    };
     static std::uint64_t keyOf(std::u16string_view path, std::u16string_view name);
+    void add(std::u16string_view path, std::u16string_view name, std::uint64_t number, bool isSeen);
 
-    std::vector<std::pair<std::uint64_t, std::uint64_t>>
-        noted_;              // a name and its file: few runs look at them
-    std::size_t count_ = 0;  // of all that were ever noted
-    std::unordered_map<std::uint64_t, std::uint64_t> lastFiles_, firstNames_;
+    std::vector<std::pair<std::uint64_t, File>> noted_;  // by names: few runs look at them
+    std::size_t count_ = 0;                              // of all that were ever noted
+    std::unordered_map<std::uint64_t, File> lastFiles_;
+    std::unordered_map<std::uint64_t, std::uint64_t> firstNames_;
     std::unordered_set<std::uint64_t> stored_, missing_, moved_;
 };
 

@@ -361,4 +361,18 @@ DWORD readEntry(std::u16string_view name, DirectoryEntry& entry) {
     return error == ERROR_FILE_NOT_FOUND ? nameError(path, ENOENT) : error;
 }
 
+void forEachNumber(const Folder& folder,
+                   const std::function<void(std::u16string_view name, std::uint64_t fileIndex)>& take) {
+    const int opened = openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK);
+    const auto close = [](DIR* open) { ::closedir(open); };
+    const std::unique_ptr<DIR, decltype(close)> open(opened < 0 ? nullptr : ::fdopendir(opened));
+    std::u16string name;
+    while (const dirent* const entry = open ? ::readdir(open.get()) : nullptr) {
+        if (entry->d_type == DT_DIR) continue;
+        name.clear();
+        appendWindowsName(name, entry->d_name);
+        take(name, entry->d_ino);
+    }
+}
+
 }  // namespace zar

@@ -4,6 +4,8 @@
 
 #include <time.h>
 
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -87,5 +89,9 @@ private:
 
 // The same facts of one object. A link is not followed.
 DWORD readEntry(std::u16string_view name, DirectoryEntry& entry);
+
+// Names and fileIndex alone, of all but the folders in it: a tenth of the time. As many as it gets.
+void forEachNumber(const Folder& folder,
+                   const std::function<void(std::u16string_view name, std::uint64_t fileIndex)>& take);
 
 }  // namespace zar
