@@ -624,13 +624,15 @@ void Client::leaveStore() {
     newcomer_.reset();
     if (!server_) return;
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
-    // Nobody changes another one's programs: their owner's next command renews them. Who only gets something
-    // back asks who has begun the store, for on a stick an owner proves nothing.
+    // Nobody changes another one's programs: their owner's next command renews them. On a stick an owner
+    // proves nothing, but that this home has backups there.
     const std::u16string& store = optGetCurrentOptions()->storage;
     const std::string folder = typedPathOf(store);
+    const StoreFacts known = StoresOfHome(home_).facts();
+    const StoreFact* const here = known.find("at", folder);
+    const bool isKnown = here && here->store == StoresOfHome::identityOf(folder);
     const bool isOfOthers =
-        !otherOwning(folder + "/catalogue.db").empty() ||
-        ((restores_ || onlyReads_) && !StoresOfHome(home_).facts().isOwn(StoresOfHome::identityOf(folder)));
+        !otherOwning(folder + "/catalogue.db").empty() || ((restores_ || onlyReads_) && !isKnown);
     if (!borrowedHome_ && !isOfOthers && server_->takeOlderPrograms())
         for (const std::string& programs : renewRecoveryClients(store))
             console_.warn(
