@@ -16,10 +16,12 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
+#include "vm/files_back/agent_way.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/files_back/sftp_way.h"
 #include "vm/files_back/share_way.h"
+#include "vm/files_back/shell_scripts.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -311,6 +313,7 @@ Rc AgentMounts::copyFrom(const vmFileLevelRestoreDataSet& dataSet, const FileInt
         return rc::authenticationFailure;
     }
     GuestShell shell;
+    ShellScripts scripts(shell);
     std::unique_ptr<RemoteShare> share;
     std::unique_ptr<GuestWay> way;
     const bool isWindows = std::ranges::any_of(dataSet.Volumes, isDrive);
@@ -319,6 +322,8 @@ Rc AgentMounts::copyFrom(const vmFileLevelRestoreDataSet& dataSet, const FileInt
     if (connected.failed()) return connected;
     if (isWindows)
         way = std::make_unique<ShareWay>(*share);
+    else if (copy.there != FilesThere::giveWay && scripts.canBringFiles())
+        way = std::make_unique<AgentWay>(scripts);
     else
         way = std::make_unique<SftpWay>(shell);
     const Rc rc = bringFilesBack(

@@ -221,7 +221,7 @@ private:
     archive* const archive_;
 };
 
-AgentWay::AgentWay(GuestOperations& guest) : guest_(guest) {}
+AgentWay::AgentWay(GuestScripts& guest) : guest_(guest) {}
 AgentWay::~AgentWay() {
     end();
 }
@@ -312,7 +312,9 @@ Rc AgentWay::sendLarge(archive_entry* entry, archive* source) {
 }
 
 Rc AgentWay::settle(std::vector<UnsettledFile>& unsettled) {
-    if (!folders_.empty() && !parcel_) parcel_ = std::make_unique<Parcel>(knowsMore_);
+    // Of one parcel tar makes the links last, which would be the date of their folder.
+    if (const Rc rc = send(); rc.failed()) return rc;
+    if (!folders_.empty()) parcel_ = std::make_unique<Parcel>(knowsMore_);
     for (; !folders_.empty(); folders_.pop_back())  // the deepest first
         if (const Rc rc = parcel_->add(folders_.back().get(), nullptr); rc.failed()) return rc;
     if (const Rc rc = send(); rc.failed()) return rc;

@@ -1,5 +1,6 @@
-// Into a machine of this computer by way of its agent: neither a network nor a share is needed. It works in
-// every machine that has a shell, tar, find and xargs.
+// Into a machine by its own programs: it works in every one with Linux that has a shell, tar, find and xargs,
+// and follows no link that somebody else puts there meanwhile. In machines of this computer their agent
+// starts the programs, and neither a network nor a share is needed.
 #pragma once
 
 #include <memory>
@@ -11,7 +12,7 @@ namespace zar {
 
 class AgentWay : public GuestWay {
 public:
-    explicit AgentWay(GuestOperations& guest);
+    explicit AgentWay(GuestScripts& guest);
     ~AgentWay() override;
 
     Rc begin(std::span<const std::string> folders, std::size_t& found) override;
@@ -32,7 +33,7 @@ private:
     Rc runWith(std::span<const std::string> words, std::string_view script, std::int32_t& exitCode);
     Rc fetchUnsettled(std::vector<UnsettledFile>& unsettled);
 
-    GuestOperations& guest_;
+    GuestScripts& guest_;
     std::string folder_;      // of our own, in the machine
     bool knowsMore_ = false;  // its tar keeps extended attributes
     std::unique_ptr<Parcel> parcel_;

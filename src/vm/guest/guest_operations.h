@@ -24,10 +24,21 @@
 
 namespace zar {
 
-class GuestOperations {
+// As much of it as files take that go into a machine.
+class GuestScripts {
+public:
+    virtual ~GuestScripts() = default;
+
+    // A text for the guest's shell, which finds the words as $1 and so on.
+    virtual Rc runScript(std::string_view script, std::vector<std::string_view> words,
+                         std::int32_t& exitCode) = 0;
+    virtual Rc CopyFileTo(std::u16string_view localSource, const std::string& guestDestination) = 0;
+    virtual Rc CopyFileFrom(const std::string& guestSource, std::u16string_view localDestination) = 0;
+};
+
+class GuestOperations : public GuestScripts {
 public:
     GuestOperations(std::string user, const Secret& password) : user_(std::move(user)), password_(password) {}
-    virtual ~GuestOperations() = default;
 
     // By its name, or by the number that StartProgram has given. rc::guestProcessMissing when there is none.
     virtual Rc TerminateProcess(const std::string& name) = 0;
@@ -36,16 +47,14 @@ public:
     // them.
     virtual Rc StartProgram(const std::string& command, const std::string& parameters,
                             const std::string& directory, bool wait, std::int64_t& process) = 0;
-    virtual Rc CopyFileTo(std::u16string_view localSource, const std::string& guestDestination) = 0;
-    virtual Rc CopyFileFrom(const std::string& guestSource, std::u16string_view localDestination) = 0;
     // The whole tree, up to the limits below.
     virtual Rc RCopyFilesFromDir(const std::string& guestDirectory, std::u16string_view localDirectory) = 0;
     virtual Rc ReadEnvironmentVariable(const std::string& name, std::string& value) = 0;
     virtual Rc CheckSession() = 0;
     // rc::guestProcessRuns while it runs.
     virtual Rc GetProcessExitCode(std::int64_t process, std::int32_t& exitCode) = 0;
-    // A text for the guest's shell, which finds the words as $1 and so on.
-    Rc runScript(std::string_view script, std::vector<std::string_view> words, std::int32_t& exitCode);
+    Rc runScript(std::string_view script, std::vector<std::string_view> words,
+                 std::int32_t& exitCode) override;
     virtual Rc DirectoryExists(const std::string& path, bool& exists) = 0;
     // Its files; -1 when it has none. And its folders.
     virtual Rc ListDirectory(const std::string& path, std::vector<std::string>& names) = 0;
