@@ -244,6 +244,7 @@ Rc AgentWay::begin(std::span<const std::string> folders, std::size_t& found) {
 
 Rc AgentWay::add(archive_entry* entry, archive* source) {
     constexpr unsigned short open = 0700;
+    ++added_;
     if (!parcel_) parcel_ = std::make_unique<Parcel>(knowsMore_);
     if (parcel_->file.rc.failed()) return parcel_->file.rc;
     const auto mode = archive_entry_perm(entry);
@@ -320,7 +321,7 @@ Rc AgentWay::settle(std::vector<UnsettledFile>& unsettled) {
     if (const Rc rc = send(); rc.failed()) return rc;
     std::int32_t exitCode = 0;
     if (const Rc rc = guest_.runScript(settleScript, {folder_}, exitCode); rc.failed()) return rc;
-    return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
+    return exitCode == 0 ? fetchUnsettled(unsettled, added_) : rc::writeFailed;
 }
 
 // More words than fit into a command.
@@ -340,19 +341,21 @@ Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<Unsettle
     for (const UnsettledFile& file : files) words.insert(words.end(), {file.key, file.name});
     std::int32_t exitCode = 0;
     if (const Rc rc = runWith(words, settleAsScript, exitCode); rc.failed()) return rc;
-    return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
+    return exitCode == 0 ? fetchUnsettled(unsettled, files.size()) : rc::writeFailed;
 }
 
 Rc AgentWay::findTaken(std::span<const std::string> names, std::vector<std::string>& taken) {
     std::int32_t exitCode = 0;
     if (const Rc rc = runWith(names, findScript, exitCode); rc.failed()) return rc;
     std::vector<UnsettledFile> found;
-    if (const Rc rc = exitCode == 0 ? fetchUnsettled(found) : rc::readFailed; rc.failed()) return rc;
+    if (const Rc rc = exitCode == 0 ? fetchUnsettled(found, names.size()) : rc::readFailed; rc.failed())
+        return rc;
     for (UnsettledFile& file : found) taken.push_back(std::move(file.name));
     return {};
 }
 
-Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {
+// No more than there can be: the machine may write there what it likes.
+Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled, std::size_t most) {
     std::int32_t exitCode = 0;
     if (const Rc rc = guest_.runScript(fetchScript, {folder_}, exitCode); rc.failed() || exitCode == 0)
         return rc;
@@ -363,8 +366,10 @@ Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {
     std::string why;
     for (UnsettledFile file;
          std::getline(in, why, '\0') && std::getline(in, file.key, '\0') && std::getline(in, file.name, '\0');
-         unsettled.push_back(file))
+         unsettled.push_back(file)) {
+        if (unsettled.size() == most) return rc::readFailed;
         file.taken = why == "taken";
+    }
     return unsettled.empty() ? rc::readFailed : rc::success;
 }
 

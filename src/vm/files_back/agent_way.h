@@ -31,12 +31,13 @@ private:
     std::string parcelPlace() const;  // in the machine
     Rc carry(const std::u16string& file);
     Rc runWith(std::span<const std::string> words, std::string_view script, std::int32_t& exitCode);
-    Rc fetchUnsettled(std::vector<UnsettledFile>& unsettled);
+    Rc fetchUnsettled(std::vector<UnsettledFile>& unsettled, std::size_t most);
 
     GuestScripts& guest_;
     std::string folder_;      // of our own, in the machine
     bool knowsMore_ = false;  // its tar keeps extended attributes
     std::unique_ptr<Parcel> parcel_;
+    std::size_t added_ = 0;                                                          // files and folders
     std::vector<std::unique_ptr<archive_entry, void (*)(archive_entry*)>> folders_;  // for their last word
 };
 

@@ -25,6 +25,7 @@ namespace zar {
 namespace {
 
 constexpr std::array endsOfDatabase = {"", "-wal", "-journal", "-shm"};
+constexpr unsigned mostNames = 1000;  // that are tried: a machine may say of each that it is taken
 
 using DiskReader = std::unique_ptr<archive, decltype([](archive* disk) { archive_read_free(disk); })>;
 using Entry =
@@ -160,9 +161,9 @@ private:
                                                [&](const char* end) { return name == candidate + end; });
                 };
                 if (const auto its = std::ranges::find_if(taken, isIts); its != taken.end()) {
-                    if (request_.there == FilesThere::stay) {
+                    if (request_.there == FilesThere::stay || number == mostNames) {
                         for (const char* const end : endsOfDatabase) leftOut_.insert(place + end);
-                        result_.kept.push_back(base_ + *its);
+                        (number == mostNames ? result_.failed : result_.kept).push_back(base_ + *its);
                         waiting.erase(place);
                         continue;
                     }
@@ -259,7 +260,7 @@ private:
             std::vector<UnsettledFile> again;
             for (UnsettledFile& file : unsettled) {
                 const std::string& first = firstNames[file.key];
-                if (!file.taken) {
+                if (!file.taken || number == mostNames) {
                     noteFailed(first);
                     continue;
                 }

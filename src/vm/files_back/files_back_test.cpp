@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "platform/test_machine.h"
 #include "vm/files_back/codes.h"
 
 namespace zar {
@@ -62,6 +63,43 @@ TEST(FilesBack, knowsWhereTheMachineHasAFile) {
         EXPECT_EQ(placeInMachine(web, c.source, place), c.place ? rc::success : rc::outsideOfMount)
             << c.source;
         EXPECT_EQ(place, c.place ? c.place : "");
+    }
+}
+
+// Somebody else may rule the machine.
+class StubbornWay final : public GuestWay {
+public:
+    Rc begin(std::span<const std::string>, std::size_t& found) override {
+        found = 0;
+        return {};
+    }
+    Rc findTaken(std::span<const std::string> names, std::vector<std::string>& taken) override {
+        taken.assign(names.begin(), names.end());
+        return {};
+    }
+    Rc add(archive_entry*, archive*) override { return {}; }
+    Rc settle(std::vector<UnsettledFile>& unsettled) override {
+        unsettled = {{"letter", "1", true}};
+        return {};
+    }
+    Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override {
+        unsettled.assign(files.begin(), files.end());
+        return {};
+    }
+    void end() override {}
+};
+
+TEST(FilesBack, endsWhenAMachineSaysOfEachNameThatItIsTaken) {
+    TestMachine machine;
+    machine.write("letter", "text");
+    machine.write("accounts.db", std::string("SQLite format 3").append(497, '\0'));
+    for (const char* const name : {"letter", "accounts.db"}) {
+        StubbornWay way;
+        FilesBackResult result;
+        EXPECT_EQ(
+            bringFilesBack(way, {.source = machine.linuxPath(name), .destination = "/srv/"}, {}, result),
+            Rc());
+        EXPECT_FALSE(result.failed.empty()) << name;
     }
 }
 
