@@ -356,7 +356,9 @@ void tellOfSubfolders(Console& console, const std::vector<std::u16string>& opera
 // "backup ~ /media/stick", as cp and rsync have it, would fill the home with what is on the stick.
 void tellOfPlace(Console& console, SessionObject& session, const std::vector<std::u16string>& operands) {
     if (operands.size() < 2 || session.connection().method() != CommMethod::tsMem) return;
-    const std::string first = typedPathOf(operands.front()), last = typedPathOf(operands.back());
+    std::string first = typedPathOf(operands.front());
+    while (diskOf(first) == 0 && first.rfind('/') + 1 > 1) first.resize(first.rfind('/'));  // a pattern, say
+    const std::string last = typedPathOf(operands.back());
     const std::string store = typedPathOf(optGetCurrentOptions()->storage);
     const std::string place = last.substr(0, last.find_last_not_of('/') + 1);
     if (diskOf(last) == diskOf(first) || diskOf(last) == diskOf(store) || !isFolderHere(last) ||
