@@ -149,8 +149,8 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
     if (nameOf(line).empty()) return askForName(console, "backup group ~/shop");
     if (!isFull && StriCmp(mode, "differential") != 0)
         return console.refuse("-mode is full, or differential: then only what has changed is sent.");
-    if (clmHasWildcards(nameOf(line)))  // it would replace other groups
-        return console.refuse("The name of a group has no * and ? in it.");
+    if (clmHasWildcards(nameOf(line)) || clmHasWildcards(fileSpaceOf(line)))  // it would replace others
+        return console.refuse("A group's name has no * and ? in it, nor has that of its file space.");
     if (line.operands.empty() && !line.options.has(u"FILELIST"))
         return console.refuse("Which files? Name them, or a list with -filelist=FILE.");
 
