@@ -59,7 +59,7 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
             command(machine, "vmcleanup") + " does what is left.");
     else if (rc == rc::machineBusy || rc == rc::startedByOtherNode || rc == rc::vmNameInUse ||
              rc == rc::datastoreUnusable || rc == rc::noMachineHost || rc == rc::moveNotCancelled ||
-             rc == rc::vmDiskNotFound)
+             rc == rc::vmDiskNotFound || rc == rc::invalidParameter)
         console.noteTold(rc);
     else if (rc == rc::machineEnded)
         console.say(machine + " is gone, with all that it had written.");

@@ -136,7 +136,7 @@ Rc FullVMInstantRestore::checkKind(vmAPISendData& api, const BackupContents& bac
     bool isInFolder = false;
     if (const Rc rc = vmLiesInFolder(api, backup.fs, isInFolder); rc.failed()) return rc;
     if (isInFolder) {
-        nlPrintf(1108, "VMRESTORETYPE", "restore vm");
+        nlPrintf(27975, backup.vmName, backup.vmName, backup.vmName);
         return rc::invalidParameter;
     }
     return hasOutdatedDirectory(backup.info) ? rc::directoryOutdated : rc::success;
