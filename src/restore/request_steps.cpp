@@ -169,6 +169,12 @@ Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
     return rc;
 }
 
+// Folders that don't come to the destination might have closed to some what lay in them.
+bool leavesFoldersOut(const restoreSpec& spec) {
+    return spec.fileRun && spec.destFileSpec && spec.fileRun->source.isThisComputer &&
+           spec.selection->placesMayMeet();
+}
+
 // Who names a database only gets the logs that its backup had as well (database_logs.h). They join the list,
 // which has the request's own objects from the `first` one on.
 Rc addLogsOfDatabases(restoreObj& restObj, restoreSpec& spec, std::size_t first) {
@@ -255,7 +261,10 @@ Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec) {
 Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
     RestoreKind* const kind = kindOf(spec);
     if (!kind) return rc::systemError;
-    if (spec.noQryRestore) return {};
+    if (spec.noQryRestore) {  // nobody knows yet what comes
+        if (leavesFoldersOut(spec)) spec.fileRun->folders.keepClosed({});
+        return {};
+    }
     if (spec.singleObject) {
         const Rc rc = rpAddFileEntry(restObj, spec, *spec.singleObject);
         return rc == Rc(abortReason::noMatch) ? rc::success : rc;
@@ -278,6 +287,9 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
             restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::storedKindUnknown;
         if (chosen.failed()) return chosen == Rc(abortReason::noMatch) ? rc::success : chosen;
     }
+    if (leavesFoldersOut(spec))
+        if (auto insiders = insidersOfListed(restObj, spec, first))
+            spec.fileRun->folders.keepClosed(std::move(*insiders));
     return addLogsOfDatabases(restObj, spec, first);
 }
 

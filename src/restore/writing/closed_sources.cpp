@@ -1,5 +1,8 @@
 #include "restore/writing/closed_sources.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/files/long_path.h"
 #include "object/file_names.h"
 #include "platform/files/folder.h"
@@ -8,6 +11,7 @@
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "platform/volumes/mounts.h"
+#include "restore/choosing/restore_list.h"
 #include "restore/choosing/selection.h"
 #include "restore/restore_kind.h"
 #include "restore/restore_object.h"
@@ -99,6 +103,24 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
     const std::lock_guard guard(restObj.shared.sources->mutex);
     const KnownSource& source = find(restObj, spec, path, mayBeFile);
     return source.isClosed ? std::optional(source.owners) : std::nullopt;
+}
+
+std::optional<std::vector<std::uint32_t>> insidersOfListed(restoreObj& restObj, const restoreSpec& spec,
+                                                           std::size_t first) {
+    std::set<std::u16string> folders;
+    for (std::size_t i = first; i < restObj.list.count(); ++i)
+        if (const restListEntry entry = restObj.list.entry(i); !entry.ignore) folders.emplace(entry.hl);
+    std::optional<std::vector<std::uint32_t>> insiders;
+    const std::lock_guard guard(restObj.shared.sources->mutex);
+    for (const std::u16string& folder : folders) {
+        const KnownSource& source = find(restObj, spec, folder, false);
+        if (!source.isClosed) continue;
+        if (!insiders) insiders = source.owners;
+        std::erase_if(*insiders, [&](std::uint32_t who) {
+            return std::ranges::find(source.owners, who) == source.owners.end();
+        });
+    }
+    return insiders;
 }
 
 }  // namespace zar

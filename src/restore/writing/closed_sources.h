@@ -2,6 +2,7 @@
 // backup tells it of folders that are gone, or that somebody else may have made anew since.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -15,6 +16,10 @@ struct restoreSpec;
 // Owners of the folders around what is asked for. None: everybody could get there. Any thread; each folder is
 // asked for once in a run, however many names of a list lie there.
 std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const restoreSpec& spec);
+// Of those that the objects of the list lay in, from the `first` one on: for who leaves these folders out of
+// a destination.
+std::optional<std::vector<std::uint32_t>> insidersOfListed(restoreObj& restObj, const restoreSpec& spec,
+                                                           std::size_t first);
 // Of something that has or had this name here. Where its folder is gone, nobody could get there.
 std::optional<std::vector<std::uint32_t>> insidersAround(std::u16string_view place);
 
