@@ -286,9 +286,13 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         FileOfMachine& file = files.emplace_back();
         file.request.source = pathOf(name);
         file.dataSet = findMountOf(list.dataSets(), file.request.source, node);
-        const auto isOfIt = [&] { return StriCmp(toUtf16(file.dataSet->VMName), toUtf16(machine)) == 0; };
-        if (file.dataSet && !isOfIt() && isKnownAs(client, file.dataSet->VMName, machine))
-            machine = file.dataSet->VMName;
+        const auto isOfIt = [&] { return file.dataSet->VMName == machine; };
+        const auto isMeant = [&] {
+            const std::string& its = file.dataSet->VMName;
+            return (files.size() == 1 && StriCmp(toUtf16(its), toUtf16(machine)) == 0) ||
+                   isKnownAs(client, its, machine);
+        };
+        if (file.dataSet && !isOfIt() && isMeant()) machine = file.dataSet->VMName;
         if (!file.dataSet || !isOfIt())
             return console.refuse(rc::outsideOfMount,
                                   name + " is in no backup of " + machine + " that is seen " +

@@ -64,8 +64,12 @@ WsGuestOperations::WsGuestOperations(const std::shared_ptr<OptionSet>& options, 
     rc = run_->vmBackupInit(options, MachineTask::query);
     if (rc.ok()) rc = run_->vmGetVMList({.text = u"all-vm", .isForBackup = false}, machines);
     if (rc.failed()) return;
-    const auto found = std::ranges::find_if(
-        machines, [&](const auto& machine) { return StriCmp(machine->vi.vmName.view(), vmName) == 0; });
+    // "Web" is another one than "web", and gets none of its files.
+    const auto isIt = [&](const auto& machine) { return machine->vi.vmName.view() == vmName; };
+    auto found = std::ranges::find_if(machines, isIt);
+    if (found == machines.end())
+        found = std::ranges::find_if(
+            machines, [&](const auto& machine) { return StriCmp(machine->vi.vmName.view(), vmName) == 0; });
     if (found == machines.end())
         rc = rc::machineMissing;
     else
