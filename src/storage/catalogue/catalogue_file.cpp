@@ -25,6 +25,7 @@ sqlite3_vfs* system() {
     static sqlite3_vfs* const own = [] {
         sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
         found->xSetSystemCall(found, "fchown", reinterpret_cast<sqlite3_syscall_ptr>(giveEmptyLog));
+        found->xSetSystemCall(found, "open", reinterpret_cast<sqlite3_syscall_ptr>(openNoted));
         return found;
     }();
     return own;
@@ -269,10 +270,12 @@ constexpr Methods emptyMethods = {
 
 int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, const Methods& methods) {
     CheckedFile& self = *new (file) CheckedFile{};
+    static_cast<void>(takeOpened());
     const int code = system()->xOpen(system(), name, self.real(), flags, outFlags);
     if (self.real()->pMethods) self.base.pMethods = &methods;  // else there is nothing to close
     self.name = name;
-    self.identity = identityOf(name);
+    self.identity = takeOpened();
+    if (self.identity.disk == 0) self.identity = identityOf(name);  // it had the file open
     // A new one will have them, and its first page may come last.
     sqlite3_int64 size = 0;
     if (code == SQLITE_OK && self.real()->pMethods->xFileSize(self.real(), &size) == SQLITE_OK)
@@ -290,7 +293,12 @@ int openForAll(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, in
     // so.
     if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN;
     const int code = system()->xOpen(system(), name, file, flags, outFlags);
-    return code == SQLITE_OK && (flags & SQLITE_OPEN_WAL) && isOthers(name) ? SQLITE_CANTOPEN : code;
+    // Either would change the database.
+    const bool isLog = (flags & (SQLITE_OPEN_WAL | SQLITE_OPEN_MAIN_JOURNAL)) != 0;
+    if (code != SQLITE_OK || !isLog || !isOthers(name)) return code;
+    if (file->pMethods) (void)file->pMethods->xClose(file);
+    file->pMethods = nullptr;
+    return SQLITE_CANTOPEN;
 }
 
 int openToRead(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
