@@ -21,6 +21,7 @@
 #include "wire/client_contact_verbs.h"
 #include "wire/codes.h"
 #include "wire/vm_file_verbs.h"
+#include "wire/vm_query_verbs.h"
 
 namespace zar {
 namespace {
@@ -248,6 +249,20 @@ TEST(AgentSession, trustsNobodyWithoutAProof) {
         EXPECT_EQ(session.signOn({{}, 0, {u"anna", true}, Secret(std::string_view("open"))}), c.result)
             << c.what;
     }
+}
+
+TEST(AgentSession, endsWithAnAgentThatAnswersWithoutEnd) {
+    TestProcess process;
+    TestServer server(Way::inProcess, [&](CommObject& line) {
+        const std::u16string name(8000, u'x');
+        verb::DiQueryVappInfoResp answer;
+        answer.vappName = name;
+        while (send(line, answer).ok()) continue;
+    });
+    AgentSession session;
+    ASSERT_EQ(session.line().open(server.info()), Rc());
+    std::vector<std::u16string> groups;
+    EXPECT_EQ(queryMachineGroups(session.line(), groups), rc::outOfSequence);
 }
 
 TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {

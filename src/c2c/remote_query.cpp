@@ -18,16 +18,27 @@ namespace {
 
 void silently(const std::string&) {}
 
+// What is kept here has an end, also where the other one sends without.
+constexpr std::uint64_t mostKept = 64 << 20, withoutEnd = UINT64_MAX;
+
 // Hears until the agent ends the request. `take` answers whether the verb was one of the answers.
 Rc askFor(CommObject& line, const auto& question, const std::function<bool(const ReceivedVerb&)>& take,
-          const std::function<void(const std::string&)>& say = silently) {
+          const std::function<void(const std::string&)>& say = silently, std::uint64_t most = mostKept) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, question); rc.failed()) return rc;
     ReceivedVerb received;
     RemoteNews news;
     while (true) {
         if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
-        if (take(received)) continue;
+        const std::size_t size = received.view().size();
+        if (take(received)) {
+            if (size > most) {
+                line.breakOff();
+                return rc::outOfSequence;
+            }
+            if (most != withoutEnd) most -= size;
+            continue;
+        }
         if (const Rc rc = readNews(line, received, news); rc.failed()) return rc;
         if (news.kind == RemoteNews::Kind::text) say(news.text);
         if (news.kind == RemoteNews::Kind::ended) return news.result;
@@ -37,14 +48,14 @@ Rc askFor(CommObject& line, const auto& question, const std::function<bool(const
 // The same for answers of one kind.
 template <class Answer, class Question, class Take>
 Rc askForEach(CommObject& line, const Question& question, const Take& take,
-              const std::function<void(const std::string&)>& say = silently) {
+              const std::function<void(const std::string&)>& say = silently, std::uint64_t most = mostKept) {
     const auto takeOne = [&](const ReceivedVerb& received) {
         Answer answer;
         const bool isOne = received.read(answer).ok();
         if (isOne) take(answer);
         return isOne;
     };
-    return askFor(line, question, takeOne, say);
+    return askFor(line, question, takeOne, say, most);
 }
 
 Rc askApplication(CommObject& line, std::uint8_t type,
@@ -147,7 +158,7 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
                    answer.type == static_cast<std::uint16_t>(ObjType::directory),
                    answer.objState == static_cast<std::uint8_t>(ObjState::active), storedAs(answer)});
         },
-        say);
+        say, withoutEnd);
 }
 
 Rc queryComponents(CommObject& line, const std::function<void(const FoundComponent&)>& found,
