@@ -476,6 +476,11 @@ Rc Client::startOwnServer(SessionObject& session) try {
     if (Rc rc = localServerPassword(password); rc.failed())
         return console_.refuse(rc, windowsPathOf(home_ + "/krvlocal.key"));
     if (Rc rc = server_->listenInProcess(); rc.failed()) return console_.refuse(rc, options->storage);
+    if (isExchanged(folder)) return rc::accessDenied;  // since it was looked at
+    if (const std::string owner = otherOwning(folder + "/data");
+        !owner.empty() && !KnownStores(home_).has(folder))
+        console_.say("The backups in " + folder + " belong to " + owner +
+                     ", who can read what you add to them.");
     tellLostData(console_, *server_, folder);
     tellIfEarlier(folder);
     current<Machine>()->mounts().rememberMountOf(folder);

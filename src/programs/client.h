@@ -133,6 +133,7 @@ private:
     // Unless this home is proven to have done so, none gets such rights from now on.
     void doubtStore(const std::string& folder, std::u16string_view node);
     void doubt(const std::string& help = {});
+    bool isExchanged(const std::string& folder);
     bool isSomebodyElses(const std::string& folder);
     bool isStoreGone(const std::string& folder);
     Rc signOn(SessionObject& session);

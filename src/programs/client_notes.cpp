@@ -419,12 +419,15 @@ static std::string exchangedStoreText(const StoresOfHome& stores, const std::str
            forShell("\\| at " + folder + "$|d") + ' ' + forShell(stores.file());
 }
 
+bool Client::isExchanged(const std::string& folder) {
+    const std::string text = exchangedStoreText(StoresOfHome(home_), folder);
+    if (!text.empty()) console_.fail(text);
+    return !text.empty();
+}
+
 // Its owner could read what root adds, and change it.
 bool Client::isSomebodyElses(const std::string& folder) {
-    if (const std::string text = exchangedStoreText(StoresOfHome(home_), folder); !text.empty()) {
-        console_.fail(text);
-        return true;
-    }
+    if (isExchanged(folder)) return true;
     const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(folder));
     const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : folder + "/data");
     if (!owner.empty())

@@ -114,7 +114,8 @@ static std::string whoElseWroteStoreText(const std::string& store) {
     const std::string catalogue = store + "/catalogue.db", owner = strangerOwning(catalogue);
     const bool isOwn = StoresOfHome(homeDirectory()).facts().isOwn(StoresOfHome::identityOf(store));
     if (!isOwn) return whoElseWroteText(catalogue);
-    return owner.empty() ? std::string() : store + " belongs to " + owner;
+    // Another one may have its name before it is read.
+    return owner.empty() ? exchangeablePlaceText(store) : store + " belongs to " + owner;
 }
 
 // Each file of a set has a part of it.
