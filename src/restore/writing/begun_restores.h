@@ -50,7 +50,8 @@ public:
 
     const std::string& text() const { return record_.text; }
     bool goesOn() const { return goesOn_; }
-    bool isLeft() const { return isLeft_; }  // its end was not one
+    std::uint64_t begun() const { return record_.begun(); }  // of one that goes on
+    bool isLeft() const { return isLeft_; }                  // its end was not one
 
 private:
     const bool goesOn_ = false;
