@@ -449,6 +449,38 @@ TEST(Catalogue, keepsEachVersionOfADeletedFileForItsDays) {
     }
 }
 
+// Its days begin when it goes, and not when its class has changed.
+TEST(Catalogue, keepsWhatWasDeletedAfterAChangeOfItsClass) {
+    constexpr Seconds day = 24 * 60 * 60;
+    TestProcess process;
+    WrongClock clock;
+    TestStorageServer server(settingsWith(process.machine, "CLASS LONG 9 9 30 365\nCLASS NONE 9 0 30 0\n"));
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const StorageSettings settings = server.server().settings();
+    client.mgmtClass = psqGetMCByName(&settings.policy, u"LONG")->number;
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    for (const char* content : {"1", "2"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
+    verb::BackRebind rebind;
+    rebind.fsID = fs;
+    rebind.objType = ObjType::file;
+    rebind.hl = std::u16string_view(u"\\");
+    rebind.ll = std::u16string_view(u"f");
+    rebind.newMgmtClass = psqGetMCByName(&settings.policy, u"NONE")->number;
+    ASSERT_EQ(client.begin(), Rc());
+    ASSERT_EQ(send(client.line, rebind, Unicode::yes), Rc());
+    ASSERT_EQ(client.end(), 0);
+
+    clock.ahead = 29 * day;
+    ASSERT_EQ(client.expire(fs, u"\\", u"f"), 0);
+    for (const auto& [days, isThere] : {std::pair(31, true), {58, true}, {60, false}}) {
+        clock.ahead = days * day;
+        ASSERT_EQ(client.store(fs, u"\\", u"other", "x"), 0);
+        EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+        EXPECT_EQ(!client.find(fs, u"\\", u"f", ObjState::any).empty(), isThere) << days << " days later";
+    }
+}
+
 TEST(Catalogue, givesItsRoomBackOnceMostOfItHasGone) {
     TestProcess process;
     TestStorageServer server;

@@ -373,15 +373,15 @@ Rc ObjectChanges::settle(bool& isDone) {
 }
 
 Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
-    std::int64_t directory = 0;
+    std::int64_t directory = 0, due = 0;
     std::vector<std::uint8_t> name;
     ObjType type{};
     {
-        SqlRows row =
-            sql_.query("SELECT directory, name, type FROM unsettled WHERE due <= ? LIMIT 1", time_.now());
+        SqlRows row = sql_.query("SELECT directory, name, type, due FROM unsettled WHERE due <= ? LIMIT 1",
+                                 time_.now());
         isDone = !row.next();
         if (isDone) return row.result();
-        row.read(directory, name, type);
+        row.read(directory, name, type, due);
     }
     std::vector<Kept> versions;
     if (const Rc rc = versionsOf(directory, name, type, versions); rc.failed()) return rc;
@@ -391,7 +391,8 @@ Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
         if (++changed > settledTogether) return {};
         if (const Rc rc = rebindOne(version, versions.front().mgmtClass); rc.failed()) return rc;
     }
-    const Rc rc = thin(directory, versions, Patience::no);
+    // One that was deleted later than it changed its class stays for days of its own.
+    const Rc rc = thin(directory, versions, due == 0 ? Patience::no : Patience::yes);
     return rc.ok() ? sql_.run("DELETE FROM unsettled WHERE directory = ? AND name = ? AND type = ?",
                               directory, name, type)
                    : rc;
