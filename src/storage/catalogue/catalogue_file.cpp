@@ -11,8 +11,8 @@
 
 #include "base/crc32.h"
 #include "platform/files/file_identity.h"
-#include "platform/files/log_owner.h"
 #include "platform/files/mappings.h"
+#include "platform/files/sqlite_calls.h"
 
 namespace zar::catalogueFile {
 namespace {

@@ -28,6 +28,11 @@
 namespace zar {
 namespace {
 
+std::uint32_t numberOfClass(TestStorageServer& server, std::u16string_view name) {
+    const StorageSettings settings = server.server().settings();
+    return psqGetMCByName(&settings.policy, name)->number;
+}
+
 // --- The ladder ---
 
 constexpr int oldObjects = 300;
@@ -307,8 +312,7 @@ TEST(Catalogue, daysPassWhateverTheClockDoes) {
             settingsWith(process.machine, "CLASS TEN 9 9 10 10 DEFAULT\nARCHIVE TEN 10\n"));
         StorageTestClient client;
         ASSERT_EQ(client.open(server.commInfo()), Rc());
-        const StorageSettings settings = server.server().settings();
-        client.mgmtClass = psqGetMCByName(&settings.policy, u"TEN")->number;
+        client.mgmtClass = numberOfClass(server, u"TEN");
         const std::uint32_t fs = client.addFileSpace(u"fs"), others = client.addFileSpace(u"others");
         clock.ahead = one.stored;
         for (const std::u16string_view name : {u"changed", u"deleted", u"changed"})
@@ -346,8 +350,7 @@ TEST(Catalogue, aPauseBeforeAJumpMakesNothingOlder) {
     TestStorageServer server(settingsWith(process.machine, "CLASS TEN 9 9 10 10\n"));
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const StorageSettings settings = server.server().settings();
-    client.mgmtClass = psqGetMCByName(&settings.policy, u"TEN")->number;
+    client.mgmtClass = numberOfClass(server, u"TEN");
     const std::uint32_t fs = client.addFileSpace(u"fs");
     ASSERT_EQ(client.store(fs, u"\\", u"f", "old"), 0);
     clock.ahead = -3650 * day;
@@ -401,10 +404,7 @@ TEST(Catalogue, editedSettingsThinNothing) {
     const std::string first = std::string(many) + one, swapped = std::string(one) + many;
 
     TestStorageServer server(settingsOf(first.c_str()));
-    const auto numberOfMany = [&] {
-        const StorageSettings settings = server.server().settings();
-        return psqGetMCByName(&settings.policy, u"MANY")->number;
-    };
+    const auto numberOfMany = [&] { return numberOfClass(server, u"MANY"); };
     const std::uint32_t number = numberOfMany();
     const dsDate activation = server.server().settings().policy.activation;
     server.server().setSettings(settingsOf(first.c_str()));
@@ -435,8 +435,7 @@ TEST(Catalogue, keepsEachVersionOfADeletedFileForItsDays) {
     TestStorageServer server(settingsWith(process.machine, "CLASS LONG 9 9 20 5\n"));
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const StorageSettings settings = server.server().settings();
-    client.mgmtClass = psqGetMCByName(&settings.policy, u"LONG")->number;
+    client.mgmtClass = numberOfClass(server, u"LONG");
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2", "3"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
     ASSERT_EQ(client.expire(fs, u"\\", u"f"), 0);
@@ -457,8 +456,7 @@ TEST(Catalogue, keepsWhatWasDeletedAfterAChangeOfItsClass) {
     TestStorageServer server(settingsWith(process.machine, "CLASS LONG 9 9 30 365\nCLASS NONE 9 0 30 0\n"));
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const StorageSettings settings = server.server().settings();
-    client.mgmtClass = psqGetMCByName(&settings.policy, u"LONG")->number;
+    client.mgmtClass = numberOfClass(server, u"LONG");
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
     verb::BackRebind rebind;
@@ -466,7 +464,7 @@ TEST(Catalogue, keepsWhatWasDeletedAfterAChangeOfItsClass) {
     rebind.objType = ObjType::file;
     rebind.hl = std::u16string_view(u"\\");
     rebind.ll = std::u16string_view(u"f");
-    rebind.newMgmtClass = psqGetMCByName(&settings.policy, u"NONE")->number;
+    rebind.newMgmtClass = numberOfClass(server, u"NONE");
     ASSERT_EQ(client.begin(), Rc());
     ASSERT_EQ(send(client.line, rebind, Unicode::yes), Rc());
     ASSERT_EQ(client.end(), 0);
@@ -506,8 +504,7 @@ TEST(Catalogue, fewerVersionsHoldForFilesThatStayAsTheyAre) {
     TestStorageServer server(settingsWith(process.machine, "CLASS SOME 9 9 NOLIMIT 365\n"));
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const StorageSettings settings = server.server().settings();
-    client.mgmtClass = psqGetMCByName(&settings.policy, u"SOME")->number;
+    client.mgmtClass = numberOfClass(server, u"SOME");
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2", "3", "4"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
     server.server().setSettings(settingsWith(process.machine, "CLASS SOME 2 2 NOLIMIT 365\n"));
@@ -522,8 +519,7 @@ TEST(Catalogue, keepsFoldersAsLongAsWhatMayLieInThem) {
     TestStorageServer server(settingsWith(process.machine, "CLASS FEW 2 1 30 365\n"));
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const StorageSettings settings = server.server().settings();
-    client.mgmtClass = psqGetMCByName(&settings.policy, u"FEW")->number;
+    client.mgmtClass = numberOfClass(server, u"FEW");
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2", "3", "4"}) {
         ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
@@ -540,8 +536,7 @@ TEST(Catalogue, keepsNoMoreThanOfADeletedFileBehindADeletedVersion) {
     TestStorageServer server(settingsWith(process.machine, "CLASS FEW 4 1 NOLIMIT NOLIMIT\n"));
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const StorageSettings settings = server.server().settings();
-    client.mgmtClass = psqGetMCByName(&settings.policy, u"FEW")->number;
+    client.mgmtClass = numberOfClass(server, u"FEW");
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2", "3", "4"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
     const auto versions = [&] {

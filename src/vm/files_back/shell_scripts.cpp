@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "base/codes.h"
+#include "base/text/words.h"
 #include "platform/names/path_map.h"
 
 namespace zar {
@@ -21,10 +22,8 @@ using RemoteFile =
 
 constexpr std::chrono::hours longest(1);  // of one script: as a machine's agent may take
 
-std::string quoted(std::string_view word) {
-    std::string text = "'";
-    for (const char c : word) text += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    return text + '\'';
+std::string argument(std::string_view word) {
+    return word.empty() ? " ''" : ' ' + forShell(std::string(word));
 }
 
 RemoteFile openFile(_LIBSSH2_SFTP* files, const std::string& name, unsigned long flags) {
@@ -48,8 +47,8 @@ bool ShellScripts::canBringFiles() {
 
 Rc ShellScripts::runScript(std::string_view script, std::vector<std::string_view> words,
                            std::int32_t& exitCode) {
-    std::string command = "exec /bin/sh -c " + quoted(script) + " sh";
-    for (const std::string_view word : words) command += ' ' + quoted(word);
+    std::string command = "exec /bin/sh -c" + argument(script) + " sh";
+    for (const std::string_view word : words) command += argument(word);
     const Channel channel(libssh2_channel_open_session(shell_.session()));
     if (!channel || libssh2_channel_exec(channel.get(), command.c_str()) != 0) return rc::systemError;
     (void)libssh2_channel_send_eof(channel.get());

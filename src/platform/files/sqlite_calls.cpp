@@ -1,4 +1,4 @@
-#include "platform/files/log_owner.h"
+#include "platform/files/sqlite_calls.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
