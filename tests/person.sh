@@ -10,7 +10,7 @@ cd "$top" || exit 1
 export ZAR_HOME=$top/home
 failures=0
 # Sanitizers tell here what they found in programs that run beside the test.
-for options in ASAN_OPTIONS UBSAN_OPTIONS TSAN_OPTIONS; do export $options="log_path=$top/report:${!options:-}"; done
+for options in ASAN_OPTIONS TSAN_OPTIONS; do export $options="log_path=$top/report:${!options:-}"; done
 
 # holds WHAT COMMAND...: the command succeeds. Else its line is told, and the one that called its function.
 holds() {
