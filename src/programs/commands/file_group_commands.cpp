@@ -253,15 +253,8 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     const auto request = std::make_shared<restoreSpec>();
     request->initSpec(*session, leader, folder, RestoreFunc::restore);
     request->subdir = request->keepDuplicates = true;
+    request->pitDate = momentAtServer(*session, line.options.pitDate);
     GoesOn begun = restoreToGoOnWith();
-    std::optional<dsDate> then = line.options.pitDate;
-    // Whoever has backed the group up since has a part of it.
-    if (begun && begun->begun() != 0 && !then)
-        then = dateFromTime(static_cast<std::int64_t>(begun->begun() / 1'000'000'000));
-    if (then) {  // as it is told by this machine's clock
-        const SessionLock lock(*session);
-        request->pitDate = ServerClock(*session).toTheirs(*then);
-    }
     if (!begun) {
         const SourceAndPlace group{"the group " + toUtf8(nameOf(line)), top};
         begun = std::make_shared<BegunRestore>(toGoOn(typedForLater(line), {&group, 1}, place));

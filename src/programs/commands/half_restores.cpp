@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/dates.h"
 #include "options/table/option_names.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -11,6 +12,7 @@
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "restore/choosing/restart_list.h"
+#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/option_ids.h"
 #include "versions/data_container.h"
@@ -124,6 +126,17 @@ std::vector<LeftRestore> unendedRestores() {
         all.erase(earlier.begin(), earlier.end());
     }
     return all;
+}
+
+std::optional<dsDate> momentAtServer(SessionObject& session, const std::optional<dsDate>& typed) {
+    const GoesOn begun = restoreToGoOnWith();
+    const std::uint64_t began = begun ? begun->begun() / 1'000'000'000 : 0;
+    if (!typed && began == 0) return {};
+    const SessionLock lock(session);
+    const ServerClock clock(session);
+    const dsDate asked = typed ? clock.toTheirs(*typed) : neverDate;
+    return began == 0 ? asked
+                      : std::min(asked, clock.toTheirClock(dateFromTime(static_cast<std::int64_t>(began))));
 }
 
 void noteBegin(Console& console, BegunRestore& begun) {

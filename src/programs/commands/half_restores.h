@@ -2,12 +2,14 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "platform/current.h"
 #include "restore/writing/begun_restores.h"
 
@@ -16,6 +18,7 @@ namespace zar {
 class CDataContainer;
 class Client;
 class Console;
+class SessionObject;
 struct CommandLine;
 
 struct SourceAndPlace {
@@ -49,6 +52,8 @@ inline GoesOn restoreToGoOnWith() {
     const GoesOn* const present = current<GoesOn>();
     return present ? *present : nullptr;
 }
+// `typed`, by the server's clock. What goes on brings nothing that was stored after it had begun.
+std::optional<dsDate> momentAtServer(SessionObject& session, const std::optional<dsDate>& typed);
 // Before the first file changes.
 void noteBegin(Console& console, BegunRestore& begun);
 // Tells of what is left. One that has come whole brought all that earlier ones of the same had left.

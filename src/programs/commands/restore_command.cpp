@@ -224,12 +224,21 @@ private:
 
     // The dates were typed as those of this machine.
     void askInServersTime() {
-        if (!options_.pitDate && !options_.fromDate && !options_.toDate) return;
         typedDay_ = options_.pitDate;
-        const SessionLock lock(*session_);
-        const ServerClock clock(*session_);
-        for (std::optional<dsDate>* date : {&options_.pitDate, &options_.fromDate, &options_.toDate})
-            if (*date) *date = clock.toTheirs(**date);
+        // The newest versions, deleted or not, and archives belong to no day.
+        const bool isOfNoDay = command_.repository == Repository::archive || options_.has(u"LATEST") ||
+                               options_.has(u"INACTIVE");
+        std::optional<dsDate>& last = isOfNoDay ? options_.toDate : options_.pitDate;
+        std::optional<dsDate> untilBegun;
+        if (command_.bringsObjects && !command_.set && restoreToGoOnWith())
+            untilBegun = momentAtServer(*session_, last);
+        if (options_.pitDate || options_.fromDate || options_.toDate) {
+            const SessionLock lock(*session_);
+            const ServerClock clock(*session_);
+            for (std::optional<dsDate>* date : {&options_.pitDate, &options_.fromDate, &options_.toDate})
+                if (*date) *date = clock.toTheirs(**date);
+        }
+        if (untilBegun) last = untilBegun;
     }
 
     // False for a list that is too long to be read twice.
@@ -262,6 +271,7 @@ private:
             if (day.isPart && !list_) parts_.push_back(firstRunText(place));
         }
         if (moment == typed) return;
+        moment = std::min(moment, *options_.pitDate);
         const SessionLock lock(*session_);
         console_.say("A backup had not ended by then. This is what the last whole one had left at " +
                      dateToString(ServerClock(*session_).toOurs(moment)) + ".");
