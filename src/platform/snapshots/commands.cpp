@@ -18,7 +18,6 @@ namespace zar {
 namespace {
 
 constexpr int endedForTime = 124, killedForTime = 137;  // what `timeout` answers
-constexpr std::size_t mostSaid = 64 << 20;
 // `timeout` waits for what it has killed, and that may wait for a file system that never answers.
 constexpr std::chrono::seconds timeToBeKilled(3);
 constexpr std::chrono::minutes longestWait(11);  // those of writers are ended after ten
@@ -120,7 +119,7 @@ Program programOf(const TextCommand& command) {
         .arguments = std::move(arguments),
         .isOthers = user.isOther(),
         .endsWithUs = command.endsWithUs,
-        .most = mostSaid,
+        .most = command.most,
         .longest = command.longest.count() > 0 ? command.longest + timeToBeKilled : std::chrono::seconds()};
 }
 

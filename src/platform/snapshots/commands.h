@@ -28,6 +28,7 @@ struct TextCommand {
     std::chrono::seconds longest = {};  // it is ended then, with all that it started; 0: never
     std::string lock = {};              // a file that is locked until it ends, also without this process
     bool isList = false;                // only its standard output counts, unless it fails
+    std::size_t most = 64 << 20;        // bytes that it can print; what follows is lost
     // The directory is its open file number 9, and it works elsewhere.
     bool hasOpenDirectory = false;
     // The folder in /proc of a process whose container it runs in, held open, as programs find it: the number

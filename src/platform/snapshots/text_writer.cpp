@@ -39,6 +39,8 @@ using namespace std::chrono_literals;
 
 constexpr auto longestList = 30s;  // unless the text says "within"
 constexpr std::size_t askedAtOnce = 8;
+// What somebody's programs can tell of: each part that they name takes much more here.
+constexpr std::size_t mostListed = 256 << 10, mostPartsOfOthers = 1000;
 constexpr std::string_view itsOwner = "its owner";
 constexpr auto longestStop = 600s;
 // Of a component whose program runs in a container: its number, and what it calls the files.
@@ -311,7 +313,7 @@ std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const 
 }
 
 // Nobody's programs cost others their time, whatever groups they have. Users without an account, of which
-// each person may have thousands, come after people and have it together.
+// each person may have thousands, come after people and have it together, and so they have the room.
 std::vector<DWORD> TextWriter::listAll(ProgramsNow& programs, const std::vector<Asked>& asked,
                                        std::vector<std::vector<TextPart>>& lists) const {
     using Clock = std::chrono::steady_clock;
@@ -336,12 +338,15 @@ std::vector<DWORD> TextWriter::listAll(ProgramsNow& programs, const std::vector<
             ask(i, until);
         }
     });
-    std::atomic<std::size_t> left = 0;
+    std::atomic<std::size_t> left = 0, told = 0;
     const auto until = Clock::now() + timeToList();
-    forEachIndex(others.size(), askedAtOnce, [&](std::size_t i) { left += !ask(others[i], until); });
+    forEachIndex(others.size(), askedAtOnce, [&](std::size_t i) {
+        left += !ask(others[i], told < mostPartsOfOthers ? until : Clock::time_point());
+        told += lists[others[i]].size();
+    });
     if (left > 0)
         noticeOnce(std::string(name()) + " of " + std::to_string(left) +
-                   " users was not asked: too many others took too long to answer.");
+                   " users was not asked: others took too long to answer, or had too much to tell.");
     return errors;
 }
 
@@ -408,7 +413,8 @@ DWORD TextWriter::list(ProgramsNow& programs, const Asked& asked, std::chrono::s
                               .variables = {{"PROCESSES", processes}},
                               .user = asked.user,
                               .longest = longest,
-                              .isList = true};
+                              .isList = true,
+                              .most = isOfOwners() ? mostListed : TextCommand().most};
     const std::string whose = isOfOwners() ? "of user " + asked.user.substr(0, asked.user.find(':')) : "";
     const ProgramsNow::Listed answer = programs.listed(text_ + '\0' + asked.user + '\0' + processes, [&] {
         std::string output;
@@ -416,6 +422,10 @@ DWORD TextWriter::list(ProgramsNow& programs, const Asked& asked, std::chrono::s
         return ProgramsNow::Listed{error, std::move(output)};
     });
     if (answer.error) return answer.error;
+    if (answer.output.size() == command.most) {
+        noticeOnce(std::string(name()) + ' ' + whose + " tells of more than can be true, and is not heard.");
+        return ERROR_BUSY;
+    }
     for (const TextPart& listed : readList(answer.output, "component")) {
         TextPart part;
         for (const std::string_view command : {"hold", "copy", "check", "stop", "start"})

@@ -280,6 +280,21 @@ TEST(TextWriter, copiesOfOwnersStandForNothingOfOthers) {
     EXPECT_EQ(live, (std::vector<std::string>{"/both/his", "/hidden", "/letters"}));
 }
 
+TEST(TextWriter, hearsNoMoreThanCanBeTrue) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid()), hers = box.linuxPath("hers");
+    std::filesystem::create_directory(hers);
+    ASSERT_EQ(chown(hers.c_str(), anna, anna), 0);
+    const ProgramOf program(anna, name, "/");
+    for (const auto& [bytes, isHeard] : {std::pair{10'000, true}, {1'000'000, false}}) {
+        TextWriter writer("writer Shop\nruns " + name + "\nas its owner\nlist yes 'component c|files " +
+                          hers + "' | head -c " + std::to_string(bytes) + " | tr '|\\n' '\\0\\0'\n");
+        EXPECT_EQ(!writer.components({}).empty(), isHeard) << bytes;
+        EXPECT_EQ(writer.error() == 0, isHeard) << bytes;
+    }
+}
+
 TEST(TextWriter, isNotHeldUpByAPersonWithManyUsers) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const TestMachine box;
