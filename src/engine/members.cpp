@@ -40,6 +40,7 @@
 #include "engine/trace_listener.h"
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
+#include "filespace/replicas_behind.h"
 #include "image/image_kinds.h"
 #include "journal/journal_step.h"
 #include "options/codes.h"
@@ -452,6 +453,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<StuckLines>>},
     {Rank::rooms,    make<Holds<InProcessListeners>>},
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
+    {Rank::rooms,    make<Holds<ReplicasBehind>>},
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<Holds<ContentComparison, StoredContents>>},

@@ -4,11 +4,13 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
+#include "filespace/replicas_behind.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
 #include "session/session.h"
@@ -41,9 +43,9 @@ ReplState cuCompareFSQryRespTimes(const SessionObject& session, const FileSpaceR
         return ReplState::unknown;
     }
     if (localDate == serverDate) return ReplState::current;
-    if (!testFlag(TEST_SKIPDATEMISMATCHWARNING))
-        static_cast<void>(nlMsgTextLog(2120, attr.serverName, record.fsName, dateToString(serverDate),
-                                       dateToString(localDate)));
+    ReplicasBehind* const behind = current<ReplicasBehind>();
+    if (!testFlag(TEST_SKIPDATEMISMATCHWARNING) && (!behind || behind->isNew(record.fsName, dataType)))
+        nlPrintf(2120, attr.serverName, record.fsName, dateToString(serverDate), dateToString(localDate));
     return ReplState::different;
 }
 
