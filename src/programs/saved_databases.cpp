@@ -94,7 +94,7 @@ bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
         told.push_back(place);
         console.say(titleOf(one) + " has a backup of its own" +
                     (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
-                    "'zarc restore writer " + machine + "\"" + toUtf8(one.component.writerName) + "\" " +
+                    "'zarc restore writer " + machine + forShell(toUtf8(one.component.writerName)) + " " +
                     forShell(typedPathOf(place)) + optionsAgain(line, {OptionId::replace}) + "' brings it.");
     }
     if (status) status->overrideMaxRCs(before);

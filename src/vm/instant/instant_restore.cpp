@@ -8,6 +8,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/uuid.h"
+#include "base/text/words.h"
 #include "base/trace/trace_flags.h"
 #include "options/node_name.h"
 #include "platform/names/path_map.h"
@@ -136,7 +137,8 @@ Rc FullVMInstantRestore::checkKind(vmAPISendData& api, const BackupContents& bac
     bool isInFolder = false;
     if (const Rc rc = vmLiesInFolder(api, backup.fs, isInFolder); rc.failed()) return rc;
     if (isInFolder) {
-        nlPrintf(27975, backup.vmName, backup.vmName, backup.vmName);
+        const std::string typed = forShell(toUtf8(backup.vmName));
+        nlPrintf(27975, backup.vmName, typed, typed);
         return rc::invalidParameter;
     }
     return hasOutdatedDirectory(backup.info) ? rc::directoryOutdated : rc::success;

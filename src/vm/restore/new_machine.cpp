@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/uuid.h"
+#include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/object_ref.h"
@@ -85,7 +86,7 @@ Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDe
             isLeftOut |= disk.diskStatus != 0 && StriCmp(toUtf16(disk.label()), label) == 0;
         });
         if (!include || !isLeftOut) continue;
-        nlPrintf(27930, machine, label, machine);
+        nlPrintf(27930, machine, label, forShell(toUtf8(machine)));
         return rc::vmDiskNotFound;
     }
     return {};
