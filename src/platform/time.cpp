@@ -11,29 +11,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t stepsPerMillisecond = 10'000;
-constexpr std::int64_t secondsPerDay = 86'400;
-
-// Days since 1970 of a date in the calendar that Windows counts by.
-std::int64_t daysOf(int year, int month, int day) {
-    year -= month <= 2;
-    const std::int64_t era = year / 400;
-    const int yearOfEra = static_cast<int>(year - era * 400);
-    const int dayOfYear = (153 * (month + (month > 2 ? -3 : 9)) + 2) / 5 + day - 1;
-    return era * 146'097 + yearOfEra * 365 + yearOfEra / 4 - yearOfEra / 100 + dayOfYear - 719'468;
-}
-
-SYSTEMTIME partsOf(const tm& time, std::uint64_t steps) {
-    SYSTEMTIME parts;
-    parts.wYear = static_cast<WORD>(time.tm_year + 1900);
-    parts.wMonth = static_cast<WORD>(time.tm_mon + 1);
-    parts.wDayOfWeek = static_cast<WORD>(time.tm_wday);
-    parts.wDay = static_cast<WORD>(time.tm_mday);
-    parts.wHour = static_cast<WORD>(time.tm_hour);
-    parts.wMinute = static_cast<WORD>(time.tm_min);
-    parts.wSecond = static_cast<WORD>(time.tm_sec);
-    parts.wMilliseconds = static_cast<WORD>(steps % stepsPerSecond / stepsPerMillisecond);
-    return parts;
-}
 
 // How far local time is ahead of UTC at that moment.
 std::uint64_t distanceToUtc(std::uint64_t at) {
@@ -75,6 +52,7 @@ Clock& theClock() {
 
 using zar::fileTime;
 using zar::steps;
+using namespace std::chrono;
 
 void GetSystemTimeAsFileTime(FILETIME* time) {
     *time = fileTime(zar::theClock().wall());
@@ -89,25 +67,31 @@ void GetLocalTime(SYSTEMTIME* time) {
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* parts) {
     const std::uint64_t at = steps(*time);
     if (!zar::representable(at)) return zar::failWith(ERROR_INVALID_PARAMETER);
-    const time_t seconds = zar::unixSeconds(at);
-    tm utc;
-    gmtime_r(&seconds, &utc);
-    *parts = zar::partsOf(utc, at);
+    // The walks ask this of each file, and gmtime_r would take a lock.
+    const sys_seconds second{seconds(zar::unixSeconds(at))};
+    const auto day = floor<days>(second);
+    const year_month_day date(day);
+    const hh_mm_ss clock(second - day);
+    const auto number = [](auto part) { return static_cast<WORD>(part); };
+    *parts = {.wYear = number(static_cast<int>(date.year())),
+              .wMonth = number(static_cast<unsigned>(date.month())),
+              .wDayOfWeek = number(weekday(day).c_encoding()),
+              .wDay = number(static_cast<unsigned>(date.day())),
+              .wHour = number(clock.hours().count()),
+              .wMinute = number(clock.minutes().count()),
+              .wSecond = number(clock.seconds().count()),
+              .wMilliseconds = number(at % zar::stepsPerSecond / zar::stepsPerMillisecond)};
     return TRUE;
 }
 
 BOOL SystemTimeToFileTime(const SYSTEMTIME* parts, FILETIME* time) {
-    constexpr int days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
-    const int year = parts->wYear;
-    const int month = parts->wMonth;
-    const bool leap = year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
-    if (year < 1601 || year > 30827 || month < 1 || month > 12 || parts->wDay < 1 ||
-        parts->wDay > days[month - 1] + (month == 2 && leap) || parts->wHour > 23 || parts->wMinute > 59 ||
-        parts->wSecond > 59 || parts->wMilliseconds > 999)
+    const year_month_day date{year(parts->wYear), month(parts->wMonth), day(parts->wDay)};
+    if (parts->wYear < 1601 || parts->wYear > 30827 || parts->wMonth > 12 || parts->wDay > 31 || !date.ok() ||
+        parts->wHour > 23 || parts->wMinute > 59 || parts->wSecond > 59 || parts->wMilliseconds > 999)
         return zar::failWith(ERROR_INVALID_PARAMETER);
-    const std::int64_t seconds = zar::daysOf(year, month, parts->wDay) * zar::secondsPerDay +
-                                 parts->wHour * 3600 + parts->wMinute * 60 + parts->wSecond;
-    *time = fileTime(zar::fromUnixSeconds(seconds) + parts->wMilliseconds * zar::stepsPerMillisecond);
+    const seconds second = sys_days(date).time_since_epoch() + hours(parts->wHour) + minutes(parts->wMinute) +
+                           seconds(parts->wSecond);
+    *time = fileTime(zar::fromUnixSeconds(second.count()) + parts->wMilliseconds * zar::stepsPerMillisecond);
     return TRUE;
 }
 

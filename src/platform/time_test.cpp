@@ -49,7 +49,7 @@ TEST(Times, partsAndStepsBelongTogether) {
     }
     for (const SYSTEMTIME wrong :
          {SYSTEMTIME{2001, 2, 0, 29}, SYSTEMTIME{1900, 2, 0, 29}, SYSTEMTIME{2000, 13, 0, 1},
-          SYSTEMTIME{2000, 1, 0, 0}, SYSTEMTIME{1600, 1, 0, 1}}) {
+          SYSTEMTIME{2000, 257, 0, 1}, SYSTEMTIME{2000, 1, 0, 0}, SYSTEMTIME{1600, 1, 0, 1}}) {
         FILETIME time;
         EXPECT_FALSE(SystemTimeToFileTime(&wrong, &time)) << wrong.wYear;
         EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);

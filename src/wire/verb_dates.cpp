@@ -19,63 +19,59 @@ bool isMoment(const dsDate& date) {
 
 using Turn = dsDate (*)(const dsDate&);
 
-// Reads a verb, and turns its dates where they stand.
-class DateTurner : public VerbReader {
+// Reads a verb, and finds its dates.
+class DateFinder : public VerbReader {
 public:
-    DateTurner(const VerbReader& reader, std::span<std::uint8_t> verb, Turn turn)
-        : VerbReader(reader), verb_(verb), turn_(turn) {}
+    using VerbReader::VerbReader;
 
     using VerbReader::operator();
     void operator()(const char* name, dsDate& date) {
         const std::size_t at = position();
         VerbReader::operator()(name, date);
-        if (position() == at || name == std::string_view("gmtDate")) return;
-        const dsDate::Bytes turned = turn_(date).bytes();
-        std::memcpy(verb_.data() + at, turned.data(), turned.size());
-    }
-
-private:
-    std::span<std::uint8_t> verb_;
-    Turn turn_;
-};
-
-// Tells which verbs have dates at all.
-struct HasDate {
-    bool found = false;
-
-    template <class... Field>
-    void operator()(Field&&...) {
-        found = found || (std::is_same_v<std::remove_cvref_t<Field>, dsDate> || ...);
+        if (position() != at && name != std::string_view("gmtDate")) places.push_back(at);
     }
     template <class... Field>
-    void later(Field&&...) {}
-    void place() {}
-    void reserved(std::size_t) {}
-    void variableArea(std::size_t) {}
-    void dataOffset(const char*, std::size_t) {}
-    template <class T>
-    void ahead(std::size_t, T&) {}
-    void rest(const char*, ByteView&) {}
-};
+    void later(Field&&... field) {
+        dependsOnSender = true;
+        (*this)(field...);
+    }
+    void variableArea(std::size_t start) {
+        dependsOnSender = true;
+        VerbReader::variableArea(start);
+    }
+    std::size_t dataOffset(const char* name, std::size_t start) {
+        dependsOnSender = true;
+        return VerbReader::dataOffset(name, start);
+    }
 
-struct DatedVerb {
-    std::uint32_t code;
-    void (*turnDates)(const VerbView&, std::span<std::uint8_t> verb, Turn);
+    std::vector<std::size_t> places;
+    bool dependsOnSender = false;
 };
 
 template <class Verb>
-void turnDatesOf(const VerbView& view, std::span<std::uint8_t> verb, Turn turn) {
-    DateTurner turner(VerbReader(view, Verb::code, Verb::fixedPart), verb, turn);
-    Verb().fields(turner);
+DateFinder findDates(const VerbView& view) {
+    DateFinder dates(view, Verb::code, Verb::fixedPart);
+    Verb().fields(dates);
+    return dates;
 }
+
+struct DatedVerb {
+    std::uint32_t code;
+    std::vector<std::size_t> places;      // in every one with the same header
+    DateFinder (*find)(const VerbView&);  // null: they are known
+};
 
 const std::vector<DatedVerb>& datedVerbs() {
     static const std::vector<DatedVerb> verbs = [] {
         std::vector<DatedVerb> all;
         verb::All::forEach([&]<class Verb> {
-            HasDate dates;
-            Verb().fields(dates);
-            if (dates.found) all.push_back({Verb::code, turnDatesOf<Verb>});
+            std::vector<std::uint8_t> empty(Verb::fixedPart);
+            putVerbHeader(empty, Verb::code, empty.size());
+            const DateFinder dates = findDates<Verb>(*VerbView::of(empty));
+            if (dates.dependsOnSender)
+                all.push_back({Verb::code, {}, findDates<Verb>});
+            else if (!dates.places.empty())
+                all.push_back({Verb::code, dates.places, nullptr});
         });
         std::ranges::sort(all, {}, &DatedVerb::code);
         return all;
@@ -115,7 +111,15 @@ void turnDates(std::span<std::uint8_t> verb, Turn turn) {
     const std::vector<DatedVerb>& verbs = datedVerbs();
     const auto found = std::ranges::lower_bound(verbs, view->code(), {}, &DatedVerb::code);
     if (found == verbs.end() || found->code != view->code()) return;
-    found->turnDates(*view, verb, turn);
+    const std::size_t longerHeader = found->find ? 0 : view->headerSize() - verbHeaderSize(found->code);
+    for (const std::size_t place : found->find ? found->find(*view).places : found->places) {
+        const std::size_t at = place + longerHeader;
+        dsDate::Bytes date;
+        if (at + date.size() > view->size()) return;
+        std::memcpy(date.data(), verb.data() + at, date.size());
+        date = turn(dsDate::fromBytes(date)).bytes();
+        std::memcpy(verb.data() + at, date.data(), date.size());
+    }
 }
 
 }  // namespace zar

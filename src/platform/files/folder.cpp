@@ -192,11 +192,16 @@ bool Folder::isStill(const Identity& seen) const {
 }
 
 std::u16string Folder::nameOf(std::u16string_view name) const {
-    std::u16string whole = path_;
     std::string own;
-    if (!volume_ || !volume_->view || !appendLinuxName(own, name) || !goesByPath(*this, own))
-        (whole = folderByNumber) += toUtf16(std::to_string(number()));
-    return (whole += u'\\') += name;
+    const bool byPath = volume_ && volume_->view && appendLinuxName(own, name) && goesByPath(*this, own);
+    if (byPath) return path_ + u'\\' + std::u16string(name);
+    const std::string digits = std::to_string(number());
+    std::u16string whole;
+    whole.reserve(folderByNumber.size() + digits.size() + 1 + name.size());
+    whole = folderByNumber;
+    for (const char digit : digits) whole += digit;
+    (whole += u'\\') += name;
+    return whole;
 }
 
 }  // namespace zar
