@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <sys/stat.h>
 
+#include "own_folder.h"
 #include "platform/machine.h"
 #include "settings/current_options.h"
 #include "system/paths/path_parsing.h"
@@ -12,7 +13,7 @@ namespace {
 
 // A machine as the engine has one, in the folder for temporary files.
 struct Here {
-    Machine machine{"/tmp/zar-names-bench"};
+    Machine machine{ownFolder("zar-names-bench")};
     Present<Machine> machinePresent{machine};
     OptionSet options;
     Present<OptionSet> optionsPresent{options};

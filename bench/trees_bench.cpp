@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "own_folder.h"
 #include "platform/machine.h"
 #include "system/paths/backup_copy.h"
 #include "system/paths/directory_listing.h"
@@ -28,7 +29,7 @@ struct Tree {
         const std::string block(1 << 20, 'b');
         for (int i = 0; i < 256; ++i) big << block;
     }
-    const std::string folder = "/tmp/zar-trees-bench";
+    const std::string folder = ownFolder("zar-trees-bench");
     Machine machine{folder + "/machine"};
     Present<Machine> present{machine};
 };

@@ -12,6 +12,7 @@
 #include "filedata/fs_types.h"
 #include "options/files/option_lines.h"
 #include "options/table/option_defaults.h"
+#include "own_folder.h"
 #include "platform/machine.h"
 #include "settings/client_options.h"
 
@@ -38,7 +39,7 @@ struct Tree {
     }
     fileSpec_t spec() const { return fmNewFileSpec("C:", "\\" + name, ""); }
 
-    const std::string folder = "/tmp/zar-walk-bench";
+    const std::string folder = ownFolder("zar-walk-bench");
     const std::string name;
     Machine machine{folder + "/machine"};
     Present<Machine> present{machine};

@@ -32,10 +32,10 @@ unpack() {
     done
 }
 
-# theirs FILE NAME ARGUMENT...: a program that was unpacked, by the name that it goes by
+# theirs FILE NAME ARGUMENT...: a program that was unpacked, by the name that it goes by; while they are made, where that happens
+making=
 theirs() {
-    local tree=$debian/root/usr
-    [ -e "$tree" ] || tree=$PWD/root/usr
+    local tree=${making:-$debian}/root/usr
     (LD_LIBRARY_PATH=$tree/lib/x86_64-linux-gnu exec -a "$2" "$tree/$1" "${@:3}")
 }
 
@@ -161,6 +161,7 @@ if [ ! -e "$debian/loader" ]; then
     }
     rm -rf "$making"/root/usr/{bin,sbin}/grub* "$making"/{debs,first,grub,said,status,modules,loader.cfg}
     mv -T "$making" "$debian" 2>/dev/null || rm -rf "$making"  # another test was faster
+    making=
 fi
 made_here "$debian"
 
