@@ -28,6 +28,7 @@
 #include "platform/files/home.h"
 #include "platform/names/meant_names.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
 #include "platform/volumes/mount_table.h"
@@ -494,6 +495,18 @@ private:
         return request;
     }
 
+    // A newer one may get its name. Empty for a tape, which would have to be wound back.
+    std::string identityOfSet() {
+        SetVolumes volume = *command_.set;
+        std::vector<ObjectSet> sets;
+        const SetQuery question{.name = isKeptByServer(volume) ? volume.name : std::u16string_view()};
+        const SessionLock lock(*session_);
+        if (volume.media == SetVolumes::Media::tape ||
+            hlQryBackupSet(*session_, question, volume, sets).failed() || sets.empty())
+            return {};
+        return std::to_string(dateToTime(sets.front().generationDate));
+    }
+
     // What comes back, and to where. Of a list only the folder that all of it lies in.
     std::vector<SourceAndPlace> placesOfAll() {
         std::vector<SourceAndPlace> all;
@@ -534,10 +547,20 @@ private:
                               nqrServes(*session_, *requests_.front());
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
         std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();
-        if (!begun && command_.bringsObjects && command_.func != RestoreFunc::image)
-            begun =
-                std::make_shared<BegunRestore>(toGoOn(typedForLater(line_, command_.typedSet), placesOfAll(),
-                                                      destination_.empty() ? "" : typedPathOf(destination_)));
+        const std::string set = comesWhole ? identityOfSet() : std::string();
+        const std::string before = begun ? readText(begun->text(), {}).front().get("set") : std::string();
+        if (!before.empty() && before != set)
+            return console_.refuse(
+                "There is another set in the place of " + command_.typedSet +
+                " since that restore began, and what has come is not of it. The same restore "
+                "with -replace=all brings all of the new one.");
+        if (!begun && command_.bringsObjects && command_.func != RestoreFunc::image) {
+            TextPart ofSet;
+            if (!set.empty()) ofSet.set("set", set);
+            begun = std::make_shared<BegunRestore>(
+                toGoOn(typedForLater(line_, command_.typedSet) + ofSet.text(), placesOfAll(),
+                       destination_.empty() ? "" : typedPathOf(destination_)));
+        }
         if (begun) noteBegin(console_, *begun);
         for (const auto& request : requests_) {
             request->noQryRestore = streamed || comesWhole;
