@@ -193,10 +193,12 @@ public:
     const Descriptor& folder() const { return folder_; }
 
     // All that is in the folder goes to one that is aside, or comes back from there.
-    DWORD moveAside() const {
+    DWORD moveAside(std::uint64_t& number) const {
         const Descriptor others = makeFolder(folder_.number(), nameAside_.c_str(), 0700);
         struct stat facts {};
-        if (!others.open() || fstat(folder_.number(), &facts) != 0) return errorFromErrno(errno);
+        if (!others.open() || fstat(others.number(), &facts) != 0) return errorFromErrno(errno);
+        number = facts.st_ino;
+        if (fstat(folder_.number(), &facts) != 0) return errorFromErrno(errno);
         // Who works in the folder may look into all of it.
         if (facts.st_uid != geteuid() &&
             fchownat(others.number(), "", facts.st_uid, facts.st_gid, AT_EMPTY_PATH) != 0)
@@ -296,10 +298,10 @@ bool RestoreRecord::readAgain() {
         if (part.values().empty()) continue;
         const std::string& kind = part.values().front().word;
         if (kind == "place")
-            record.places.push_back(
-                {part.get("place"), part.get("kind") != "file", part.get("made"),
-                 std::strtoull(part.get("number").c_str(), nullptr, 10),
-                 static_cast<mode_t>(std::strtoul(part.get("mode").c_str(), nullptr, 10))});
+            record.places.push_back({part.get("place"), part.get("kind") != "file", part.get("made"),
+                                     std::strtoull(part.get("number").c_str(), nullptr, 10),
+                                     static_cast<mode_t>(std::strtoul(part.get("mode").c_str(), nullptr, 10)),
+                                     std::strtoull(part.get("aside").c_str(), nullptr, 10)});
         else if (kind == "component")
             record.stopped.push_back(readText(part.get("component"), {}).front());
         if (kind != "writer") continue;
@@ -372,6 +374,7 @@ DWORD RestoreRecord::write(Phase next) {
         part.set("made", place.made);
         part.set("number", std::to_string(place.number));
         if (place.mode != 0) part.set("mode", std::to_string(place.mode));
+        if (place.aside != 0) part.set("aside", std::to_string(place.aside));
         text += part.text();
     }
     for (const TextPart& component : stopped) {
@@ -475,7 +478,7 @@ DWORD RestoreRecord::removeStarted() const {
         std::error_code error;
         for (const std::string& name : namesIn(held.aside(), error)) {
             if (!isOfWholeServer(name)) continue;
-            if (const DWORD failed = removeTheirs(held.folder(), name)) return failed;
+            if (const DWORD failed = removeTheirs(held.folder(), name, {})) return failed;
         }
     }
     return 0;
@@ -522,12 +525,12 @@ bool RestoreRecord::meets(const RestoreRecord& other) const {
 
 DWORD RestoreRecord::putAside() {
     bool isAny = false;
-    for (const Place& place : places) {
+    for (Place& place : places) {
         const HeldPlace held(place, nameAside(place));
         if (held.error()) return held.error();
         std::error_code error;
         if (place.isFolder) {
-            if (const DWORD failed = held.moveAside()) return failed;
+            if (const DWORD failed = held.moveAside(place.aside)) return failed;
             isAny |= !namesIn(held.aside(), error).empty();
         } else if (zar::isThere(held.what())) {
             fs::rename(held.what(), held.aside(), error);
@@ -623,7 +626,7 @@ DWORD RestoreRecord::removeAside(Others others) {
             if (error) return errorOf(error);
             continue;
         }
-        const DWORD failed = removeTheirs(held.folder(), nameAside(place));
+        const DWORD failed = removeTheirs(held.folder(), nameAside(place), place.aside);
         if (failed != ERROR_ACCESS_DENIED) {
             if (failed) return failed;
             continue;

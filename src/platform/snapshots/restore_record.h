@@ -34,6 +34,7 @@ struct RestoreRecord {
         std::string made = {};     // the outermost folder that was made to have the place
         std::uint64_t number = 0;  // of the folder: when its disk is away, another one is there
         mode_t mode = 0;           // of one that is closed to its owner while files come
+        std::uint64_t aside = 0;   // the number of the folder that has what was in this one before
     };
 
     std::string id;

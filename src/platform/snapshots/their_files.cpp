@@ -12,6 +12,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
 #include "platform/security/token.h"
 #include "platform/volumes/mount_table.h"
@@ -58,10 +59,15 @@ bool holdsOthers(const Descriptor& folder, uid_t owner, int depth = 0) {
            });
 }
 
+// What has come back under a name that somebody else has there. Nobody can tell whether it is that: who owns
+// the folder may have moved something of others to it.
+constexpr std::string_view replaced = ".replaced";
+
 DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, int depth = 0) {
     if (depth == deepest) return 0;
     std::error_code error;
     for (const std::string& name : namesIn(before.path(), error)) {
+        if (name.starts_with(replaced)) continue;
         const Descriptor its = lookFor(name, &before);
         struct statx facts {};
         struct statx restored {};
@@ -83,7 +89,9 @@ DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, 
             moves = !there.open() && holdsOthers(its, owner);
         }
         if (!moves) continue;
-        if (const DWORD failed = removeTheirs(now, name)) return failed;
+        const std::string away = std::string(replaced) + unfinishedFileName();
+        if (renameat(now.number(), name.c_str(), before.number(), away.c_str()) != 0 && errno != ENOENT)
+            return errorFromErrno(errno);
         if (renameat(before.number(), name.c_str(), now.number(), name.c_str()) != 0)
             return errorFromErrno(errno);
     }
@@ -167,13 +175,16 @@ bool linksOf(ProgramsNow& programs, const std::string& process, const std::strin
     return links.error == 0;
 }
 
-DWORD removeTheirs(const Descriptor& folder, const std::string& name) {
+DWORD removeTheirs(const Descriptor& folder, const std::string& name, std::optional<std::uint64_t> number) {
     const auto result = [](int answer) { return answer == 0 || errno == ENOENT ? 0 : errorFromErrno(errno); };
     const Descriptor inside(
         openat(folder.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat facts {};
+    struct stat around {};
     if (!inside.open()) return result(unlinkat(folder.number(), name.c_str(), 0));
-    if (fstat(inside.number(), &facts) != 0) return errorFromErrno(errno);
+    if (fstat(inside.number(), &facts) != 0 || fstat(folder.number(), &around) != 0)
+        return errorFromErrno(errno);
+    if (number ? facts.st_ino != *number : facts.st_uid != around.st_uid) return ERROR_ACCESS_DENIED;
     {
         const FilesOfUser owner(facts.st_uid, facts.st_gid);
         std::error_code error;

@@ -2,7 +2,9 @@
 // answer, and whoever has asked can't even be killed.
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,9 +33,10 @@ struct OthersFile {
 };
 DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<OthersFile>& found);
 
-// Removes what has a name in a folder, a folder with all that its owner may remove: he can have put something
+// Removes what has a name in a folder: a folder only when it has this number, or else belongs to whoever has
+// the one that it lies in, and with all that its owner may remove. Who works there can have put something
 // into it, or another one in its place, that he could not remove by himself. Answers 0 or a Win32 code.
-DWORD removeTheirs(const Descriptor& folder, const std::string& name);
+DWORD removeTheirs(const Descriptor& folder, const std::string& name, std::optional<std::uint64_t> number);
 
 // Whether people have anything in a folder of somebody else's, who is not root.
 bool holdsOthersFiles(const std::string& folder);

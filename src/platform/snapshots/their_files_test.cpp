@@ -63,12 +63,19 @@ TEST(TheirFiles, goOnlyAsFarAsTheirOwnerMayRemoveThem) {
     give("old/closed", his);
     std::filesystem::permissions(box.linuxPath("old/closed"), std::filesystem::perms::owner_all);
     const Descriptor top = lookFor(box.linuxPath("."));
-    EXPECT_EQ(removeTheirs(top, "gone"), 0u);
-    EXPECT_EQ(removeTheirs(top, "other"), 0u);
-    EXPECT_EQ(removeTheirs(top, "missing"), 0u);
+    const auto remove = [&](const std::string& folder) {
+        struct stat facts {};
+        EXPECT_EQ(lstat(box.linuxPath(folder).c_str(), &facts), 0);
+        return removeTheirs(top, folder, facts.st_ino);
+    };
+    for (const std::optional<std::uint64_t> number : {std::optional<std::uint64_t>(), {1}})
+        EXPECT_EQ(removeTheirs(top, "gone", number), DWORD(ERROR_ACCESS_DENIED)) << "another one";
+    EXPECT_EQ(remove("gone"), 0u);
+    EXPECT_EQ(removeTheirs(top, "other", {}), 0u);
+    EXPECT_EQ(removeTheirs(top, "missing", {}), 0u);
     EXPECT_FALSE(std::filesystem::exists(box.linuxPath("gone")));
     EXPECT_FALSE(std::filesystem::exists(box.linuxPath("other")));
-    EXPECT_EQ(removeTheirs(top, "old"), DWORD(ERROR_ACCESS_DENIED));
+    EXPECT_EQ(remove("old"), DWORD(ERROR_ACCESS_DENIED));
     EXPECT_TRUE(std::filesystem::exists(box.linuxPath("old/closed/letter")));
 }
 
@@ -100,7 +107,7 @@ TEST(TheirFiles, areNotBehindLinksOfOthers) {
 // Her database comes back, and his folder in there is his.
 TEST(TheirFiles, outliveTheFolderOfSomebodyElse) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
-    constexpr uid_t her = 12345, his = 12346;
+    constexpr uid_t her = 12345, his = 12346, theirs = 12347;
     const TestMachine box;
     for (const std::string folder : {"before/", "now/"}) {
         for (const std::string name : {"table", "in/table", "in/his", "in/roots", "in/given"})
@@ -117,14 +124,22 @@ TEST(TheirFiles, outliveTheFolderOfSomebodyElse) {
         ASSERT_EQ(lchown(box.linuxPath(folder + "in/his").c_str(), his, his), 0);
     EXPECT_TRUE(holdsOthersFiles(box.linuxPath("before")));
     ASSERT_EQ(lchown(box.linuxPath("before/in/given").c_str(), his, his), 0);
+    // By now she has moved a closed folder of somebody else's to where his file is to come.
+    box.write("before/in/moved", "before/");
+    box.write("now/in/moved/thesis", "");
+    ASSERT_EQ(lchown(box.linuxPath("before/in/moved").c_str(), his, his), 0);
+    ASSERT_EQ(lchown(box.linuxPath("now/in/moved").c_str(), theirs, theirs), 0);
     const Descriptor before = lookFor(box.linuxPath("before")), now = lookFor(box.linuxPath("now"));
     for (const char* const time : {"first", "after a kill"}) {
         EXPECT_EQ(bringOthersFiles(before, now), 0u) << time;
         EXPECT_EQ(box.read("now/in/his"), "before/") << time;
+        EXPECT_EQ(box.read("now/in/moved"), "before/") << time;
         EXPECT_EQ(box.read("now/only/then/his"), "before/") << time;
         for (const std::string name : {"now/table", "now/in/table", "now/in/roots", "now/in/given"})
             EXPECT_EQ(box.read(name), "now/") << time << name;
     }
+    const std::filesystem::recursive_directory_iterator kept(box.linuxPath("before")), end;
+    EXPECT_EQ(std::count_if(kept, end, [](const auto& one) { return one.path().filename() == "thesis"; }), 1);
     box.write("before/late", "");
     for (const std::string name : {"before", "before/late"})
         ASSERT_EQ(lchown(box.linuxPath(name).c_str(), his, his), 0);
