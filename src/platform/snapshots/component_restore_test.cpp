@@ -244,6 +244,21 @@ TEST_F(KilledRestores, leaveNoHalfWhereNothingWas) {
     EXPECT_EQ(all(), "db/one=new ") << "somebody else has restored it meanwhile";
 }
 
+// A program of the folder's owner writes while they come, and so does somebody whose folder she moved there.
+TEST_F(KilledRestores, takeAwayNothingThatOthersWrite) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    ComponentRestore work(nullptr, places());
+    ASSERT_EQ(work.begin(), 0u);
+    bring("db/one");
+    putLater("db/hers", "");
+    putLater("db/moved/thesis", "his");
+    ASSERT_EQ(chown(at("db/moved/thesis").c_str(), 12345, 12345), 0);
+    EXPECT_EQ(work.end(false), 0u);
+    EXPECT_EQ(all(), before);
+    EXPECT_EQ(machine_.read("db.put-there-since/moved/thesis"), "his");
+    EXPECT_FALSE(fs::exists(at("db.put-there-since/hers")));
+}
+
 // Somebody has moved them there since, and has not used them yet.
 TEST_F(KilledRestores, takeAwayOnlyWhatTheyHaveBrought) {
     ASSERT_TRUE(isKilledWith({"db/one", "db/deep/two", "log"}, nullptr));

@@ -124,19 +124,20 @@ DWORD moveAll(const fs::path& from, const fs::path& to, const fs::path& aside) {
     return errorOf(first);
 }
 
-// Takes away what a restore has brought, and what a program has written since. What somebody else has moved
-// or copied there is as old as it was, and stays.
+// Takes away what a restore has brought, and what a program of the folder's owner has written since. What
+// somebody else has moved or copied there is as old as it was, and stays; so does what others write, whose
+// folder the owner may have moved there.
 class Removal {
 public:
     Removal(const std::string& notes, const timespec& begun, std::vector<std::string>& left)
         : noted_(notes), begun_(begun), left_(left), error_(noted_.error()) {}
 
-    void remove(const Descriptor& folder, const std::string& name, const std::string& path) {
+    void remove(const Descriptor& folder, const std::string& name, const std::string& path, uid_t owner) {
         struct statx facts;
         if (statx(folder.number(), name.c_str(), AT_SYMLINK_NOFOLLOW, NotedFiles::facts, &facts) != 0)
             return note(errno);
         if (!S_ISDIR(facts.stx_mode)) {
-            if (!isOfRestore(name, facts))
+            if (!isOfRestore(name, facts, owner))
                 left_.push_back(path);
             else if (unlinkat(folder.number(), name.c_str(), 0) != 0)
                 note(errno);
@@ -148,7 +149,7 @@ public:
             if (!inside.open()) return note(errno);
             std::error_code error;
             for (const std::string& one : namesIn(inside.path(), error))
-                remove(inside, one, path + '/' + one);
+                remove(inside, one, path + '/' + one, owner);
             note(error.value());
         }
         if (unlinkat(folder.number(), name.c_str(), AT_REMOVEDIR) != 0 && errno != ENOTEMPTY) note(errno);
@@ -156,11 +157,12 @@ public:
     DWORD error() const { return error_; }
 
 private:
-    bool isOfRestore(const std::string& name, const struct statx& facts) const {
+    bool isOfRestore(const std::string& name, const struct statx& facts, uid_t owner) const {
         const auto time = [](const statx_timestamp& one) { return timespec{one.tv_sec, one.tv_nsec}; };
         const timespec written = time(facts.stx_mtime);
         return !noted_.areThere() || noted_.contain(facts) || isUnfinishedName(toUtf16(name)) ||
-               (isLater(written, begun_) && !isLater(written, time(facts.stx_ctime)));
+               (facts.stx_uid == owner && isLater(written, begun_) &&
+                !isLater(written, time(facts.stx_ctime)));
     }
     void note(int reason) {
         if (error_ == 0 && reason != 0 && reason != ENOENT) error_ = errorFromErrno(reason);
@@ -550,16 +552,19 @@ DWORD RestoreRecord::removeNew(std::vector<std::string>& left) const {
         const HeldPlace held(place, nameAside(place));
         if (held.error()) return held.error();
         if (removal.error()) break;
+        struct stat facts {};
         if (!place.isFolder) {
-            removal.remove(held.folder(), fs::path(place.path).filename(), place.path);
+            if (lstat(held.what().c_str(), &facts) == 0)
+                removal.remove(held.folder(), fs::path(place.path).filename(), place.path, facts.st_uid);
             continue;
         }
+        if (fstat(held.folder().number(), &facts) != 0) return errorFromErrno(errno);
         std::error_code error;
         for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
             if (name == std::string(halfRestored) + id)
                 left.push_back(place.path + '/' + name);  // a killed one has begun to keep it
             else if (!name.starts_with(halfRestored))
-                removal.remove(held.folder(), name, place.path + '/' + name);
+                removal.remove(held.folder(), name, place.path + '/' + name, facts.st_uid);
         }
         if (error) return errorOf(error);
     }
