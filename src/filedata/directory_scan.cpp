@@ -19,6 +19,7 @@
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
@@ -77,7 +78,8 @@ private:
     ExcludeCache* excluded_ = nullptr;
     LinkWatcher* links_ = nullptr;
     bool cleared_ = false;  // of what killed processes have left
-    Rc end_;                // why no more entries come
+    bool isOfRunning_ = false;
+    Rc end_;  // why no more entries come
 };
 
 Rc DirScan::begin() {
@@ -93,6 +95,7 @@ Rc DirScan::begin() {
     if (spec.volAliasInUse) realPath_ = withoutEnd(fmGetRealPathName(spec));
     realBase_ = realPath_.size();
     hlBytes_ = utf8Size(withoutEnd(spec.hl.str()));
+    isOfRunning_ = isOfRunningPrograms(path_);
     excluded_ = current<ExcludeCache>();
     links_ = current<LinkWatcher>();
 
@@ -158,6 +161,7 @@ Rc DirScan::openFailure(DWORD error) {
 }
 
 bool DirScan::isWanted() {
+    if (isOfRunning_) return false;
     if (!single_ && isUnfinishedName(found_.name)) {
         if (!request_.directory.volAliasInUse && !std::exchange(cleared_, true))
             removeUnfinishedFiles(w32AddLongPathPrefix(path_.substr(0, base_)));

@@ -156,6 +156,14 @@ bool isUnusedCopy(const std::string& file) {
            facts.stx_mask & STATX_BTIME && moment(facts.stx_mtime) < moment(facts.stx_btime);
 }
 
+bool isOfRunningPrograms(std::u16string_view folder) {
+    constexpr std::u16string_view end = u"\\machine\\objects";
+    if (!folder.ends_with(end)) return false;
+    folder.remove_suffix(end.size());
+    const LinuxPath registry(std::u16string(folder) + u"\\machine\\registry");
+    return access(std::string(registry.view()).c_str(), F_OK) == 0;
+}
+
 bool holdsBackups(const std::string& folder) {
     struct stat catalogue {};
     struct stat key {};

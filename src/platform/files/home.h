@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "platform/files/descriptor.h"
 #include "platform/processes/handles.h"
@@ -36,6 +37,10 @@ bool isUnusedCopy(const std::string& file);
 // Whether backups lie directly in the folder: their catalogue, and the key without which it is worth nothing.
 // In a folder where everybody may write they are its owner's.
 bool holdsBackups(const std::string& folder);
+
+// Whether programs that use a home share locks and memory in this folder of it (the path is a Windows one).
+// The files are worth nothing once these have ended, and while they run nobody else may write there.
+bool isOfRunningPrograms(std::u16string_view folder);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);

@@ -16,6 +16,7 @@
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/statements/statement_matching.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
 #include "restore/choosing/selection.h"
@@ -174,6 +175,10 @@ bool ObjectChoice::goesToPlaceInUse(bool isFolder) {
     std::string top(LinuxPath(fmGetFullName(named) + u'\\').view());
     while (top.ends_with('/')) top.pop_back();
     const std::u16string object = fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll));
+    if (!isFolder && isOfRunningPrograms(std::u16string_view(object).substr(0, object.rfind(u'\\')))) {
+        askedFolder_ = destination_.hl;
+        return isAskedInUse_ = true;
+    }
     std::string file(LinuxPath(object).view()), place;
     if (isFolder)
         file += '/';
