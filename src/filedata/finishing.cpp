@@ -117,7 +117,7 @@ Rc setSecurity(DataHandle& object) {
                         wanted = isOld ? modeOfSecurity(object.security) & everyRight : 0;
     const bool isNew = !isOld || ReplacedFolders::haveMade(object.file.get());
     if (object.run && isNew && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) &&
-        object.run->folders.opens(object.name, *object.above))
+        (object.run->folders.opens(object.name, *object.above) || object.run->isFromClosed(object.name)))
         closeToOthers(object);
     if (isOld && !ReplacedFolders::contain(object.file.get()) &&
         (!object.isForced() || opensOther(object.file.get(), object.security)))
@@ -161,14 +161,14 @@ void keepWritable(const DataHandle& object) {
 
 // Anybody can make a folder that is missing where all may write, and waits for what comes into it. Entries of
 // earlier versions don't prove whose it was.
-// The other way round, a closed folder of somebody's may have got the name of one that is gone: -replace=all
-// would give it away.
+// The other way round, a closed folder of somebody's may have got the name of one that is gone: he would find
+// another one's files in it, and -replace=all would give it away.
 bool isOfSomebodyShutOut(const DataHandle& object) {
-    const bool changesHands = object.isForced() && RunningAsAdministrator();
     return object.stoodBefore && object.attrib.mod >= levelOfInodes &&
            !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.security.empty() &&
            !ReplacedFolders::contain(object.file.get()) &&
-           shutsOutOwner(object.file.get(), object.security, object.run->hasDestination(), changesHands);
+           shutsOutOwner(object.file.get(), object.security, object.run->hasDestination(),
+                         RunningAsAdministrator());
 }
 
 // What comes into a folder that does not is for nobody else, either.

@@ -150,6 +150,16 @@ void RestoreRun::accountIsMissing(AccountsHere::Why why, const std::string& acco
     if (left.count++ == 0) left.first = object;
 }
 
+void RestoreRun::wasClosed(std::u16string_view name) {
+    const std::lock_guard guard(mutex_);
+    fromClosed_.emplace(name);
+}
+
+bool RestoreRun::isFromClosed(std::u16string_view name) {
+    const std::lock_guard guard(mutex_);
+    return fromClosed_.contains(name);
+}
+
 void RestoreRun::ownerIsDoubtful(std::u16string_view folder) {
     const std::lock_guard guard(mutex_);
     if (!bringsMachine_) doubtful_.emplace(folder);

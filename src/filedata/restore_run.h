@@ -85,6 +85,10 @@ public:
     // The same for what is closed since it comes out of a closed folder.
     bool closesFirst() { return !closesSome_.exchange(true); }
 
+    // It comes out of a folder that was closed then and is not any more: it is its owner's alone.
+    void wasClosed(std::u16string_view name);
+    bool isFromClosed(std::u16string_view name);
+
     // Folders that this restore made, and whose owner is what the backup says, whoever has told it that.
     void ownerIsDoubtful(std::u16string_view folder);
     bool isOfDoubtfulOwner(std::u16string_view folder);
@@ -123,7 +127,7 @@ private:
     std::unordered_map<std::uint64_t, std::u16string> standing_;  // by their marks
     std::map<std::u16string, std::vector<std::u16string>> moreNames_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
-    std::set<std::u16string, std::less<>> doubtful_;
+    std::set<std::u16string, std::less<>> doubtful_, fromClosed_;
     struct Left {
         std::u16string first;
         std::size_t count = 0;

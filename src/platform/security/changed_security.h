@@ -40,9 +40,12 @@ std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor);
 
 // Whether a folder that is there belongs to somebody who may have put it there, and could not use it by the
 // descriptor: he would see what root brings there. Who called root may. `isNamed`: root has said where all is
-// to go, and means him when the place is in a home of his. `changesHands`: it gets the descriptor's owner,
-// and could be closed to that one.
-bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool changesHands = false);
+// to go, and means him when the place is in a home of his. `eitherWay`: or the descriptor's owner could not
+// use the one that is there.
+bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool eitherWay = false);
+
+// Of a folder at two times: whether somebody may use it now who could not then.
+bool letsInMore(SecurityBytes now, SecurityBytes then);
 
 // Whether the descriptor would open a folder to more people, and may be another one's: who exchanges names
 // there gives a closed folder that of an open one.

@@ -353,15 +353,22 @@ static bool othersMayHavePut(const OpenFile& folder, uid_t owner, uid_t other) {
     return othersAround(above.number()).mayExchange(owner, other);
 }
 
-bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool changesHands) {
+bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed, bool eitherWay) {
     Protection now;
     bool stored = false;
     const OpenFile* const file = openFile(folder);
     if (!file || readProtection(file->object(), now, stored) != 0) return false;
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
     return now.facts.owner != then.facts.owner &&
-           (!mayUse(now.facts.owner, then) || (changesHands && !mayUse(then.facts.owner, now))) &&
+           (!mayUse(now.facts.owner, then) || (eitherWay && !mayUse(then.facts.owner, now))) &&
            othersMayHavePut(*file, isNamed ? now.facts.owner : 0, 0);
+}
+
+bool letsInMore(SecurityBytes now, SecurityBytes then) {
+    const Protection its = meaningOf(takeApart(now), everyPart, {}),
+                     before = meaningOf(takeApart(then), everyPart, {}), both = rightsOfBoth(its, before);
+    return (its.facts.mode & ~both.facts.mode & (S_IRWXG | S_IRWXO)) != 0 || its.access != both.access ||
+           !mayUse(its.facts.owner, before);
 }
 
 bool opensOther(HANDLE folder, SecurityBytes descriptor) {

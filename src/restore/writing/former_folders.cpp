@@ -16,6 +16,7 @@
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/folder.h"
+#include "platform/names/others_around.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "platform/security/token.h"
@@ -42,7 +43,7 @@ public:
 
     Rc leaveOut() {
         noteFolders();
-        std::map<const Version*, std::vector<std::size_t>> filesOf;
+        std::map<const Versions*, std::map<const Version*, std::vector<std::size_t>>> filesOf;
         std::u16string folder;
         std::vector<const Versions*> above;  // that had other rights before
         for (std::size_t i = 0; i < list_.count(); ++i) {
@@ -53,10 +54,12 @@ public:
                 if (const Rc rc = findFolders(file, above); rc.failed()) return rc;
             }
             for (const Versions* const versions : above)
-                if (const Version* const then = folderOfThen(file, *versions)) filesOf[then].push_back(i);
+                if (const Version* const then = folderOfThen(file, *versions))
+                    filesOf[versions][then].push_back(i);
         }
-        for (const auto& [then, files] : filesOf)
-            if (const Rc rc = leaveOut(*then, files); rc.failed()) return rc;
+        for (const auto& [versions, ofVersion] : filesOf)
+            for (const auto& [then, files] : ofVersion)
+                if (const Rc rc = protect(*then, versions->front(), files); rc.failed()) return rc;
         return {};
     }
 
@@ -76,10 +79,18 @@ private:
         }
     };
     using Versions = std::vector<Version>;
+    static constexpr std::uint64_t standsHere = UINT64_MAX;  // in place of a version's id
+
+    bool isOld(const restListEntry& file) const {
+        return !file.ended.isZero() || restObj_.rpType == RestoreMode::retrieve;
+    }
 
     void noteFolders() {
         for (std::size_t i = 0; i < list_.count(); ++i) {
-            if (!list_.isDirectory(i)) continue;
+            if (!list_.isDirectory(i)) {
+                hasOld_ = hasOld_ || (!list_.isIgnored(i) && isOld(list_.entry(i)));
+                continue;
+            }
             const restListEntry folder = list_.entry(i);
             if (list_.isOnlyDated(i) && !folder.spec->latest) continue;  // its other versions are asked for
             const std::u16string path = std::u16string(folder.hl).append(folder.ll);
@@ -99,8 +110,11 @@ private:
             auto known = folders_.find(path);
             if (known == folders_.end()) {
                 known = folders_.emplace(path, Versions()).first;
-                if (to.size() > top)
-                    if (const Rc rc = askFor(file, path, to, known->second); rc.failed()) return rc;
+                if (to.size() > top || hasOld_)
+                    if (const Rc rc =
+                            askFor(file, path, to.size() > top ? to : std::u16string(), known->second);
+                        rc.failed())
+                        return rc;
             }
             if (to.size() > top) to.resize(to.rfind(u'\\'));
             const Versions& versions = known->second;
@@ -123,23 +137,28 @@ private:
         return then->hasRightsOf(versions.front()) ? nullptr : then;
     }
 
-    // Of a file that comes alone nobody has listed the folders. Root's own, and one's own, are nobody else's.
+    // Of a file that comes alone nobody has listed the folders. `to`: the folder's place; none for one above
+    // all that comes. Root's own, and one's own, are nobody else's.
     Rc askFor(const restListEntry& file, const std::u16string& path, const std::u16string& to,
               Versions& versions) {
-        fileSpec_t stored = file.spec->srcFileSpec;
-        const std::size_t last = path.rfind(u'\\'), lastTo = to.rfind(u'\\');
+        fileSpec_t stored = file.spec->srcFileSpec, folder;
+        const std::size_t last = path.rfind(u'\\');
         stored.hl = path.substr(0, last);
         stored.ll = path.substr(last);
-        fileSpec_t folder = destinationSpec(*file.spec, to.substr(0, lastTo), to.substr(lastTo));
-        const std::u16string place = fmGetFullName(folder);
-        DWORD error = 0;
-        const FolderPtr held = folder.folder =
-            Folder::open(w32AddLongPathPrefix(place), Folder::Links::trusted, error);
-        if (!held) return {};
-        // Into this one the files go, or into none.
-        if (file.spec->fileRun) file.spec->fileRun->folders.know(place, openFolder(held->nameOf()).get());
-        const std::uint32_t owner = held->facts().stx_uid;
-        if (owner == 0 || sidOfUser(owner) == tokenUser()) return {};
+        std::u16string place;
+        FolderPtr held;
+        if (!to.empty()) {
+            const std::size_t lastTo = to.rfind(u'\\');
+            folder = destinationSpec(*file.spec, to.substr(0, lastTo), to.substr(lastTo));
+            place = fmGetFullName(folder);
+            DWORD error = 0;
+            held = folder.folder = Folder::open(w32AddLongPathPrefix(place), Folder::Links::trusted, error);
+            // Into this one the files go, or into none.
+            if (held && file.spec->fileRun)
+                file.spec->fileRun->folders.know(place, openFolder(held->nameOf()).get());
+        }
+        const std::uint32_t owner = held ? held->facts().stx_uid : 0;
+        if (!hasOld_ && (owner == 0 || sidOfUser(owner) == tokenUser())) return {};
         const BackupQuery question{.spec = stored,
                                    .objType = ObjType::directory,
                                    .node = file.spec->nodeName,
@@ -156,26 +175,60 @@ private:
         const Rc rc = kindOf(*file.spec)->query(restObj_, *file.spec, question, take, unreadable);
         // It may have come since the last backup.
         attrib_t now;
-        constexpr std::uint64_t newest = UINT64_MAX;
-        if (!versions.empty() && fioGetAttrib(folder, now).ok())
-            versions.push_back({newest, {}, now, ObjType::directory, {}, {}, path, place, held});
+        if (!versions.empty() && held && fioGetAttrib(folder, now).ok())
+            versions.push_back({standsHere, {}, now, ObjType::directory, {}, {}, path, place, held});
         sort(versions);
         return rc == Rc(abortReason::noMatch) ? rc::success : rc;
     }
 
-    Rc leaveOut(const Version& folder, const std::vector<std::size_t>& files) {
-        if (!psFileExists(folder.place)) return {};  // it comes back with its rights
-        const restListEntry first = list_.entry(files.front());
-        FolderRights then;
+    Rc readRights(const restoreSpec& spec, const Version& folder, FolderRights& rights) {
+        if (folder.id == standsHere) {
+            const FileHandle here = openFolder(folder.held->nameOf());
+            return here.isOpen() && readFileSecurity(here.get(), rights) == 0 ? rc::success : rc::readFailed;
+        }
         BackupObject object;
         object.attrib = folder.attrib;
         object.record.objId = folder.id;
         object.record.restoreOrder = folder.order;
         object.record.objType = folder.objType;
-        if (const Rc rc = readFormerRights(restObj_, *first.spec, folder.path, object, then); rc.failed())
-            return rc;
-        if (!wasClosedToOwner(folder.held ? folder.held->nameOf() : folder.place, then, first.hasDestination))
-            return {};
+        return readFormerRights(restObj_, spec, folder.path, object, rights);
+    }
+
+    // Whoever gets there could do so before: somebody around it, who is root or its owner, keeps all others
+    // out.
+    static bool isBehindClosed(std::u16string place, const FolderRights& then) {
+        Sid owner;
+        GetSecurityDescriptorOwner(then, &owner);
+        FolderPtr folder;
+        for (DWORD error = 0; !folder && place.rfind(u'\\') != place.npos;) {
+            place.resize(place.rfind(u'\\'));
+            folder = Folder::open(w32AddLongPathPrefix(place + u'\\'), Folder::Links::trusted, error);
+        }
+        return folder && std::ranges::any_of(othersAround(folder->number()).keepers, [&](std::uint32_t who) {
+                   return who == 0 || sidOfUser(who) == owner;
+               });
+    }
+
+    // Files that lay in the folder of `then`, and come into the one of `now`.
+    Rc protect(const Version& then, const Version& now, const std::vector<std::size_t>& files) {
+        const bool isThere = !then.place.empty() && psFileExists(then.place);  // else it comes back
+        if (!isThere && !hasOld_) return {};
+        const restListEntry first = list_.entry(files.front());
+        FolderRights rights, present;
+        if (const Rc rc = readRights(*first.spec, then, rights); rc.failed()) return rc;
+        if (isThere &&
+            wasClosedToOwner(then.held ? then.held->nameOf() : then.place, rights, first.hasDestination))
+            return leaveOut(files);
+        if (!hasOld_ || !keepsSomeOut(rights)) return {};
+        if (const Rc rc = readRights(*first.spec, now, present); rc.failed()) return rc;
+        if (!letsInMore(present, rights) || isBehindClosed(then.place, rights)) return {};
+        for (const std::size_t i : files)
+            if (const restListEntry file = list_.entry(i); isOld(file) && file.spec->fileRun)
+                file.spec->fileRun->wasClosed(fmGetFullName(getDestFileSpec(file)));
+        return {};
+    }
+
+    Rc leaveOut(const std::vector<std::size_t>& files) {
         for (const std::size_t file : files) {
             if (list_.isIgnored(file)) continue;
             const restListEntry entry = list_.entry(file);
@@ -188,6 +241,7 @@ private:
 
     restoreObj& restObj_;
     RestoreList& list_;
+    bool hasOld_ = false;                         // files that were in their folders then, and are not now
     std::map<std::u16string, Versions> folders_;  // by their paths at the server, the newest first
 };
 
