@@ -5,7 +5,6 @@
 #include <memory>
 #include <ranges>
 #include <set>
-#include <unordered_map>
 #include <utility>
 
 #include "archive/listed_kinds.h"
@@ -866,22 +865,6 @@ private:
         return added.result();
     }
 
-    // The parts of a long list know nothing of each other's places.
-    bool takesPlace(restoreSpec& request) {
-        if (destination_.empty() || !command_.bringsObjects) return true;
-        settleDestination(request);
-        const std::u16string named = request.selection->top();
-        const std::size_t last = std::min(named.rfind(u'\\'), named.size());
-        RestoredName place;
-        if (rpBuildOneFile(request, named.substr(0, last), named.substr(last), place).failed()) return true;
-        std::u16string name = place.hl + place.ll;
-        if (!ignoresCase_) ignoresCase_ = placesIgnoreCase(request);
-        if (*ignoresCase_) StrUpr(name);
-        const std::hash<std::u16string> hash;
-        const std::size_t owner = hash(request.srcFileSpec.fs.str() + named);
-        return places_.try_emplace(hash(name), owner).first->second == owner;
-    }
-
     Rc addListed(QzcRestoreController& controller, RunOutput& output, const FileList::Entry& entry) {
         // A long list is worked through in parts, so that nothing keeps all of it.
         constexpr std::uint32_t listedTogether = 1000;
@@ -893,13 +876,9 @@ private:
         if (rc.ok() && listed_.size() < mostTyped) listed_.push_back(path);
         if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
         spec.fileListEntry = true;
-        if (rc.ok()) {
-            std::shared_ptr<restoreSpec> request = newRequest(spec, target, path);
-            if (takesPlace(*request))
-                return controller.addRequest(
-                    std::move(request), list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
-            rc = rc::placeTaken;
-        }
+        if (rc.ok())
+            return controller.addRequest(newRequest(spec, target, path),
+                                         list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
         output.countFailed();
         return console_.refuse(rc, entry.text);
     }
@@ -916,9 +895,6 @@ private:
     static constexpr std::uint32_t mostReadTwice = 10'000;  // lines of a list
     static constexpr std::size_t mostTyped = 100;
     std::vector<std::u16string> listed_;  // the first ones
-    // Of all that are listed, and whose each is: hashes, for a million names take room.
-    std::unordered_map<std::size_t, std::size_t> places_;
-    std::optional<bool> ignoresCase_;
     bool byDescription_ = false;
     bool takesEverything_ = false;  // no path was named
     std::uint32_t refused_ = 0;     // before the run

@@ -302,6 +302,8 @@ void RestoreList::order(const Order& how) {
     const bool ignoresCase = first->bringsObjects && placesIgnoreCase(*first);
     const bool mayMeet = overlap || (first->selection && first->selection->placesMayMeet());
     if (ignoresCase || (first->destFileSpec && mayMeet)) findTakenPlaces(ignoresCase);
+    if (first->bringsObjects && first->destFileSpec && first->srcFileSpec.fileListEntry)
+        findPlacesOfEarlierParts(ignoresCase);
     if (how.systemObjects) {
         SysObjSortRestList(objects);
     } else {
@@ -381,6 +383,19 @@ void RestoreList::findTakenPlaces(bool ignoresCase) {
     for (const bool active : {true, false})
         for (Object& object : stored_)
             if (!object.ignore && object.active == active) object.placeTaken = !owners.take(object);
+}
+
+void RestoreList::findPlacesOfEarlierParts(bool ignoresCase) {
+    const std::hash<std::u16string> hash;
+    for (Object& object : stored_) {
+        if (object.ignore || object.placeTaken || object.comesAlong) continue;
+        const Place to = placeOf(object);
+        std::u16string place = std::u16string(to[0]).append(to[1]).append(to[2]);
+        if (ignoresCase) StrUpr(place);
+        const RestoreList::Directory& from = *object.directory;
+        const std::size_t owner = hash(std::u16string(from.fs).append(from.hl).append(object.ll));
+        object.placeTaken = placesOfParts_.try_emplace(hash(place), owner).first->second != owner;
+    }
 }
 
 void RestoreList::clear() {

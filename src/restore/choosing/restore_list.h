@@ -14,6 +14,7 @@
 #include <deque>
 #include <memory>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "base/memory_pool.h"
@@ -156,6 +157,7 @@ private:
     void ignoreBuried();
     void markStaleLogs(bool archived);
     void findTakenPlaces(bool ignoresCase);
+    void findPlacesOfEarlierParts(bool ignoresCase);
     std::u16string_view own(std::u16string_view text);
 
     std::unique_ptr<Texts> texts_;
@@ -164,6 +166,9 @@ private:
     std::deque<Object> stored_;
     std::vector<Object*> objects_;
     std::vector<Buried> buried_;
+    // A long list of files comes in parts, each of which is a list here: all places so far, and whose each
+    // is. Hashes, for a million names take room.
+    std::unordered_map<std::size_t, std::size_t> placesOfParts_;
     bool inUse_ = false;
     std::uint64_t (*memoryLeft_)() = memoryLeft;
 };
