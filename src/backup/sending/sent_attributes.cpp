@@ -44,6 +44,13 @@ void keepMarks(const attrib_t& stored, attrib_t& attrib) {
     attrib.flags2 = stored.flags2;
 }
 
+attrib_t asGone(attrib_t stored, std::uint32_t why) {
+    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
+    if (stored.client == 1 && !(stored.flags & inexact))  // else the record would not go back as it came
+        stored.flags2 |= why;
+    return stored;
+}
+
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {
     constexpr std::uint32_t decided =
         attribFlag::decision | attribFlag::migrState | attribFlag::encrypted | serversKey;

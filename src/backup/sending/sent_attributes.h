@@ -13,6 +13,10 @@ void markAttributes(TxnItem& item, bool inChunks);
 // The same notes of what the server has, when only the record is sent.
 void keepMarks(const attrib_t& stored, attrib_t& attrib);
 
+// Of an object that goes, with the reason: who brings an image to a later day deletes what was deleted, not
+// what backups leave out by now.
+attrib_t asGone(attrib_t stored, std::uint32_t why);
+
 // Reads the record again. What the producer decided about the object stays.
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib);
 

@@ -158,6 +158,7 @@ private:
     struct DirectoryAbove;
     Rc askFor(const GroupRequest* group, std::span<DirectoryAbove> directories);
     Rc queueMissingDirectory(const baSpec& spec, DirectoryAbove& above);
+    Rc expireFileOf(const baSpec& spec, const fileSpec_t& directory);
     Rc findArchived(std::u16string_view description, const fileSpec_t& directory, attrib_t& attrib,
                     std::uint64_t& id);
     void addNamesSentBefore(TxnItem& item);
@@ -191,8 +192,8 @@ private:
     // Of linked files, by the mark that all of a file's names have.
     std::unordered_map<std::uint64_t, std::vector<std::u16string>> namesSent_;
 
-    // By file space: directories that the server has, or gets in this list, by their paths. Each has the number
-    // of the one that was meant, 0 for any.
+    // By file space: directories that the server has, or gets in this list, by their paths. Each has the
+    // number of the one that was meant, 0 for any.
     std::map<std::uint32_t, std::unordered_map<std::u16string, std::uint64_t>> knownDirs_;
 };
 

@@ -143,7 +143,7 @@ TEST_F(TransactionList, sendsMissingDirectoriesFirst) {
     for (const TxnItem& item : items) names += toUtf8(item.fileSpec.hl.str() + item.fileSpec.ll.str()) + " ";
     EXPECT_EQ(names, "\\one \\one\\two \\one\\two\\three \\one\\two\\three\\file ");
     EXPECT_EQ(items[0].kind, AddCode::backupDirectory);
-    EXPECT_EQ(peer.count("BackQry"), 3);
+    EXPECT_EQ(peer.count("BackQry"), 6);  // each as a folder, and as the file that it may have been
 }
 
 TEST_F(TransactionList, leavesOutWhatCannotBeSent) {

@@ -172,8 +172,6 @@ private:
     bool forgetsChanges(const fileSpec_t& directory) const;
     void noteLooks(const FileEntryList& local, Looks known);
     void lookAround(const fileSpec_t& directory);
-    using TakeObject = std::function<void(const BackupObject& object)>;
-    bool forEachAtServer(const fileSpec_t& directory, const TakeObject& take, ObjType type = ObjType::file);
     bool mayBeAnother(const fileSpec_t& object, DirEntry& entry);
     Rc settleDoubts();
     bool wasApart(const Doubt& doubt);
@@ -197,8 +195,6 @@ private:
     Rc tellExchanged();
 
     // --- What is gone from the client ---
-    bool keepsFolder(const fileSpec_t& object, Rc& rc);
-    bool isStoredElsewhere(std::u16string_view folder);
     Rc gone(const fileSpec_t& object, const DirFile& file);
     Rc gone(const fileSpec_t& object, const DirNode& directory);
     Rc baExpireServerDir(const fileSpec_t& directory);
@@ -227,7 +223,6 @@ private:
     std::vector<MissedFiles::File> missed_;      // since the last look, and stored by no other name
     std::shared_ptr<ReadTogether> together_;     // with the other requests of the run
     bool isApart_ = true;                        // no other request sends the same
-    std::set<std::u16string> linked_;            // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -748,7 +743,7 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
 Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const ServerObject& server) {
     Rc rc;
     if (isUnusable(object, entry, rc)) return rc;
-    if (!linked_.empty() && linked_.contains(object.hl.str().append(object.ll))) return {};
+    if (staysFolder(object)) return {};
     if (server.attrib) tellDamaged(object, *server.attrib);
     if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
     if (server.attrib && entry.isDirectory()) noteKnownDirectory(object);
@@ -759,7 +754,12 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     if (migrated_.leavesOut(object, entry.attrib)) return {};
     if (looks_ > 0 && server.attrib)
         ctx_.list.tlGetFuncSpecInfo()->gone.comesBack(object, entry.isDirectory());
-    if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
+    if (!server.attrib) {
+        const bool comparesOthers = !isAlone_ && !spec_.noDirs && !spec_.noFiles;
+        if (!comparesOthers && changes_.empty() && looks_ == 0)
+            if (rc = giveUpOther(object, entry); rc.failed() || staysFolder(object)) return rc;
+        return isInImage(object, entry) ? Rc() : queueNew(object, entry);
+    }
     if (isWithoutDisk(object, entry)) return {};
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(object, entry.attrib, server);
@@ -939,21 +939,6 @@ void IncrementalWalk::lookAround(const fileSpec_t& directory) {
     noteLooks(files, std::move(known));
 }
 
-// False when nobody can tell; then some may have been handed on.
-bool IncrementalWalk::forEachAtServer(const fileSpec_t& directory, const TakeObject& take, ObjType type) {
-    const fileSpec_t all = objectIn(directory, u"\\*");
-    const Rc rc = keeper_.run([&] {
-        if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = type}); asked.failed())
-            return asked;
-        BackupAnswers answers(*ctx_.session);
-        BackupObject file;
-        Rc answered;
-        while ((answered = cuGetBackQryResp(answers, file)).ok()) take(file);
-        return answered == rc::finished ? rc::success : answered;
-    });
-    return rc.ok() || rc == Rc(abortReason::noMatch);
-}
-
 bool IncrementalWalk::mayBeAnother(const fileSpec_t& object, DirEntry& entry) {
     const bool isKnownToChange = !changes_.empty() && forgetsChanges(object);
     if (changes_.empty() && isAlone_ && lookedAround_ != object.hl.view()) {
@@ -1068,46 +1053,6 @@ Rc IncrementalWalk::rebindFromLostGroup(const fileSpec_t& object, const attrib_t
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirFile& file) {
     traceMsg(TR_INCR, 21811, "FILE", object.fs, object.hl, object.ll);
     return baNameMatchesOperand(object.ll) ? expire(object, file.attrib()) : Rc();
-}
-
-// Of a folder that has become a link the backups stay until what it leads to is backed up, as of a disk that
-// is away. It is told in each run. Nor is the link stored: it could not come back beside them.
-bool IncrementalWalk::keepsFolder(const fileSpec_t& object, Rc& rc) {
-    DirectoryEntry entry;
-    const std::u16string name = fmGetRealFullName(object);
-    if (fioReadEntry(object, entry) != 0 || entry.reparseTag != IO_REPARSE_TAG_SYMLINK) return false;
-    const auto* const followed = spec_.extras.find<FollowedLinks>();
-    const bool isFollowed = followed && std::ranges::find(followed->paths, name) != followed->paths.end();
-    if (!isFollowed) {
-        const std::optional<std::u16string> target = realPathOf(name);
-        const DWORD attributes = target ? GetFileAttributesW(target->c_str()) : INVALID_FILE_ATTRIBUTES;
-        // A link that leads nowhere now stays itself.
-        const bool isThere =
-            attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
-        if (isThere && (!(attributes & FILE_ATTRIBUTE_DIRECTORY) || isStoredElsewhere(*target))) return false;
-    }
-    linked_.insert(object.hl.str().append(object.ll));
-    rc = isFollowed ? Rc() : fail(object, rc::linkedAway);
-    return true;
-}
-
-// By this request, or an earlier backup of its own.
-bool IncrementalWalk::isStoredElsewhere(std::u16string_view folder) {
-    fileSpec_t there;
-    if (parseBackOperand(folder, there).failed()) return false;
-    const std::u16string path = there.hl.str().append(there.ll);
-    const std::u16string_view top = spec_.fileSpec.hl;
-    const bool isHere = there.fs == spec_.fileSpec.fs && spec_.subdirs && takesAllNames() && !isListed();
-    if (isHere && (top.size() < 2 || path.starts_with(std::u16string(top) + u'\\')))
-        return !isBelowExcluded(*ctx_.session->policy->rules(), std::u16string(folder));
-    const ServerCorrEntryPtr fileSpace =
-        spec_.srvCorrTable ? spec_.srvCorrTable->ctFindCorrItem(there.fs) : nullptr;
-    if (!fileSpace) return false;
-    fileSpec_t stored = objectAt(there.hl, there.ll);
-    stored.fs = there.fs;
-    stored.fsID = fileSpace->fsID;
-    FoundVersion version;
-    return find(stored, ObjType::directory, version).ok() && version.found();
 }
 
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirNode& directory) {

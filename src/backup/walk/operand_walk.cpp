@@ -12,7 +12,9 @@
 #include "backup/groups/group_request.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
+#include "backup/sending/sent_attributes.h"
 #include "backup/walk/awaited_objects.h"
+#include "backup/walk/backup_walks.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -26,9 +28,11 @@
 #include "filedata/object_names.h"
 #include "filedata/open_names.h"
 #include "filespace/codes.h"
+#include "filespace/server_corr_table.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
@@ -39,6 +43,7 @@
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
+#include "verbs/backup_queries.h"
 #include "verbs/network_attributes.h"
 #include "wire/codes.h"
 
@@ -619,6 +624,87 @@ Rc OperandWalk::find(const fileSpec_t& object, ObjType type, FoundVersion& versi
     return rc == Rc(abortReason::noMatch) ? Rc() : rc;
 }
 
+bool OperandWalk::forEachAtServer(const fileSpec_t& directory, const TakeObject& take, ObjType type) {
+    const fileSpec_t all = objectIn(directory, u"\\*");
+    const Rc rc = keeper_.run([&] {
+        if (const Rc asked = cuBackQryEnh(*ctx_.session, {.spec = all, .objType = type}); asked.failed())
+            return asked;
+        BackupAnswers answers(*ctx_.session);
+        BackupObject file;
+        Rc answered;
+        while ((answered = cuGetBackQryResp(answers, file)).ok()) take(file);
+        return answered == rc::finished ? rc::success : answered;
+    });
+    return rc.ok() || rc == Rc(abortReason::noMatch);
+}
+
+// Of a folder that has become a link the backups stay until what it leads to is backed up, as of a disk that
+// is away. It is told in each run. Nor is the link stored: it could not come back beside them.
+bool OperandWalk::keepsFolder(const fileSpec_t& object, Rc& rc) {
+    DirectoryEntry entry;
+    const std::u16string name = fmGetRealFullName(object);
+    if (fioReadEntry(object, entry) != 0 || entry.reparseTag != IO_REPARSE_TAG_SYMLINK) return false;
+    const auto* const followed = spec_.extras.find<FollowedLinks>();
+    const bool isFollowed = followed && std::ranges::find(followed->paths, name) != followed->paths.end();
+    if (!isFollowed) {
+        const std::optional<std::u16string> target = realPathOf(name);
+        const DWORD attributes = target ? GetFileAttributesW(target->c_str()) : INVALID_FILE_ATTRIBUTES;
+        // A link that leads nowhere now stays itself.
+        const bool isThere =
+            attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+        if (isThere && (!(attributes & FILE_ATTRIBUTE_DIRECTORY) || isStoredElsewhere(*target))) return false;
+    }
+    linked_.insert(object.hl.str().append(object.ll));
+    rc = isFollowed ? Rc() : fail(object, rc::linkedAway);
+    return true;
+}
+
+// By this request, or an earlier backup of its own.
+bool OperandWalk::isStoredElsewhere(std::u16string_view folder) {
+    fileSpec_t there;
+    if (parseBackOperand(folder, there).failed()) return false;
+    const std::u16string path = there.hl.str().append(there.ll);
+    const std::u16string_view top = spec_.fileSpec.hl;
+    const bool isHere = there.fs == spec_.fileSpec.fs && spec_.subdirs && takesAllNames() && !isListed();
+    if (isHere && (top.size() < 2 || path.starts_with(std::u16string(top) + u'\\')))
+        return !isBelowExcluded(*ctx_.session->policy->rules(), std::u16string(folder));
+    const ServerCorrEntryPtr fileSpace =
+        spec_.srvCorrTable ? spec_.srvCorrTable->ctFindCorrItem(there.fs) : nullptr;
+    if (!fileSpace) return false;
+    fileSpec_t stored = objectAt(there.hl, there.ll);
+    stored.fs = there.fs;
+    stored.fsID = fileSpace->fsID;
+    FoundVersion version;
+    return find(stored, ObjType::directory, version).ok() && version.found();
+}
+
+// What had its name before, as a file or as a folder, could not come back beside it.
+Rc OperandWalk::giveUpOther(const fileSpec_t& object, const DirEntry& entry) {
+    if (groupToJoin(spec_) || kind_ == OperationKind::archive) return {};
+    if (entry.isDirectory()) return expireFile(object);
+    FoundVersion folder;
+    Rc rc = find(object, ObjType::directory, folder);
+    if (rc.failed() || !folder.found() || keepsFolder(object, rc)) return rc;
+    if (rc = expireIn(directoryIn(object, object.ll)); rc.failed()) return rc;
+    return expire(object, folder.attrib);
+}
+
+Rc OperandWalk::expireIn(const fileSpec_t& directory) {
+    std::vector<std::pair<std::u16string, attrib_t>> found;
+    const auto take = [&](const BackupObject& object) { found.emplace_back(object.ll, object.attrib); };
+    Rc rc;
+    if (forEachAtServer(directory, take))
+        for (const auto& [name, attrib] : found)
+            if (rc = expire(objectIn(directory, name), attrib); rc.failed()) return rc;
+    found.clear();
+    if (!forEachAtServer(directory, take, ObjType::directory)) return {};
+    for (const auto& [name, attrib] : found) {
+        if (rc = expireIn(directoryIn(directory, name)); rc.failed()) return rc;
+        if (rc = expire(objectIn(directory, name), attrib); rc.failed()) return rc;
+    }
+    return {};
+}
+
 Rc OperandWalk::expireFile(const fileSpec_t& file) {
     FoundVersion version;
     const Rc rc = find(file, ObjType::file, version);
@@ -634,11 +720,8 @@ Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib, bool is
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
         return {};
     }
-    attrib_t last = attrib;
-    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
-    // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
-    if (attrib.client == 1 && !(attrib.flags & inexact))  // else the record would not go back as it came
-        last.flags2 |= place == PlaceNow::itself ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
+    const attrib_t last =
+        asGone(attrib, place == PlaceNow::itself ? attribFlag2::wasLeftOut : attribFlag2::wasMissing);
     // What can't stand beside its successor goes with it.
     if (place == PlaceNow::another) return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
     ctx_.list.tlGiveUp(last, object, isElsewhere ? PlaceNow::itself : place);

@@ -7,7 +7,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -21,6 +23,7 @@
 #include "filedata/directory_lists.h"
 #include "options/policy/policy_binding.h"
 #include "session/session_check.h"
+#include "verbs/backup_answers.h"
 #include "verbs/high_level_queries.h"
 
 namespace zar {
@@ -114,6 +117,17 @@ protected:
     // What is stored by another name goes whatever has this one by then.
     Rc expire(const fileSpec_t& object, const attrib_t& attrib, bool isElsewhere = false);
 
+    // For an object that is new at the server, where nobody compares all that lies beside it.
+    Rc giveUpOther(const fileSpec_t& object, const DirEntry& entry);
+    // True for a folder at the server that is a link here, and stays there.
+    bool keepsFolder(const fileSpec_t& object, Rc& rc);
+    bool staysFolder(const fileSpec_t& object) const {
+        return !linked_.empty() && linked_.contains(object.hl.str().append(object.ll));
+    }
+    // What the server has in a directory. False when nobody can tell; then some may have been handed on.
+    using TakeObject = std::function<void(const BackupObject& object)>;
+    bool forEachAtServer(const fileSpec_t& directory, const TakeObject& take, ObjType type = ObjType::file);
+
     // Directories above an object that the server lacks go first. For comparisons that don't
     // look at every directory on their way; they tell of those that the server has.
     void sendMissingParents(bool on);
@@ -151,6 +165,8 @@ private:
     Rc walkBelow(fileSpec_t directory, const DirEntryList& directories);
     ReadingPtr beginReading(const fileSpec_t& directory, const Folder::Identity& seen);
     Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
+    Rc expireIn(const fileSpec_t& directory);
+    bool isStoredElsewhere(std::u16string_view folder);
     Rc expireLostLogs(const fileSpec_t& database, const attrib_t& attrib);
 
     fileSpec_t top_;                // the directory that the operand names
@@ -164,6 +180,7 @@ private:
     FolderPtr folderOfLast_;
     bool lastIsExcluded_ = false;
     bool sendsMissingParents_ = false;
+    std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     std::optional<std::vector<std::string>> disksAway_;
     EntriesAhead entriesAhead_{0};
     Crew crew_;  // reads directories before their turn

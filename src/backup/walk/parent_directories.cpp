@@ -29,6 +29,7 @@
 #include "system/paths/path_parsing.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
+#include "verbs/network_attributes.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -206,11 +207,27 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, DirectoryAbove& above) {
     traceMsg(TR_TXN, 20277, directory.hl);
     reportInspected(*tasklet_, directory, attrib);
     const bool before = std::exchange(solveSparse_, false);
-    const Rc rc = archive ? tlArchObj(AddCode::archiveDirectory, spec, attrib, directory)
-                          : tlBackObj(AddCode::backupDirectory, spec, attrib, directory);
+    Rc rc;
+    if (!archive && above.answer == Rc(abortReason::noMatch)) rc = expireFileOf(spec, directory);
+    if (rc.ok())
+        rc = archive ? tlArchObj(AddCode::archiveDirectory, spec, attrib, directory)
+                     : tlBackObj(AddCode::backupDirectory, spec, attrib, directory);
     solveSparse_ = before;
     if (rc.ok()) traceMsg(TR_TXN, 20278);
     return rc;
+}
+
+// What was a file of this name before could not come back beside it.
+Rc txnList::expireFileOf(const baSpec& spec, const fileSpec_t& directory) {
+    if (groupToJoin(spec)) return {};
+    FoundVersion file;
+    const auto waited = tlLockSessionTimed();
+    const Rc rc = SessionKeeper(session_, restartNotify()).run([&] {
+        return hlQryObjList(*session_, {.spec = directory, .objType = ObjType::file}, {}, file);
+    });
+    if (rc == Rc(abortReason::noMatch) || (rc.ok() && !file.found())) return {};
+    return rc.ok() ? tlBackObj(AddCode::expire, spec, asGone(file.attrib, attribFlag2::wasMissing), directory)
+                   : rc;
 }
 
 // A directory that an archive of this description has already, as open to others, is kept as long as the new

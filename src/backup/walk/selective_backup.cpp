@@ -1,5 +1,10 @@
 // The walks that don't ask the server what it has.
 
+#include <optional>
+#include <set>
+#include <string>
+
+#include "backup/groups/group_request.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
@@ -51,9 +56,24 @@ private:
         if (isWithoutDisk(object, entry)) return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
+        if (mayBeOther(object, entry))
+            if (rc = giveUpOther(object, entry); rc.failed() || staysFolder(object)) return rc;
         if (rc = baQueueObject(object, entry); rc.failed())
             traceMsg(TR_ERROR, 21965, rc, "Backup", object.fs, object.hl, object.ll);
         return rc;
+    }
+
+    // Whether the server may have something else by this name: the folders that it has beside one tell.
+    bool mayBeOther(const fileSpec_t& object, const DirEntry& entry) {
+        if (groupToJoin(spec_)) return false;
+        if (foldersIn_ != object.hl.view()) {
+            foldersIn_ = object.hl.str();
+            folders_.clear();
+            (void)forEachAtServer(
+                directoryIn(object, {}), [this](const BackupObject& folder) { folders_.emplace(folder.ll); },
+                ObjType::directory);
+        }
+        return folders_.contains(object.ll.str()) != entry.isDirectory();
     }
 
     bool isNew(const DirEntry& entry) const {
@@ -63,6 +83,8 @@ private:
                (image_ && entry.changeTime > image_->taken);  // it may have come with an old date
     }
     const KnownObjects* const image_ = spec_.extras.find<KnownObjects>();
+    std::optional<std::u16string> foldersIn_;
+    std::set<std::u16string> folders_;  // that the server has in there
 };
 
 }  // namespace
