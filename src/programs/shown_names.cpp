@@ -161,7 +161,7 @@ static std::string exposedOptionsText(const std::string& folder) {
 
 std::string strangersHomeText(const std::string& home, const std::vector<std::string>& arguments) {
     if (const std::string file = namedOptionsFile(arguments); !file.empty()) {
-        if (const std::string other = otherOwning(file); !other.empty())
+        if (const std::string other = otherWriting(file); !other.empty())
             return "The options in " + file + " are not yours: " + other +
                    " could have zarc run commands by them. A copy that you have made counts.";
         std::error_code failed;
@@ -173,10 +173,10 @@ std::string strangersHomeText(const std::string& home, const std::vector<std::st
                    ". A copy in a folder of your own counts.";
     }
     if (const std::string why = linkedHomeText(home); RunningAsAdministrator() && !why.empty()) return why;
-    std::string owner = otherOwning(home);
+    std::string owner = otherWriting(home);
     // In a folder like /tmp each may be somebody else's.
     for (const char* const believed : {"/zar.opt", "/machine"})
-        if (owner.empty()) owner = otherOwning(home + believed);
+        if (owner.empty()) owner = otherWriting(home + believed);
     if (owner.empty()) return exposedOptionsText(home);
     if (!RunningAsAdministrator())
         return "The options in " + home + " are not yours: " + owner +

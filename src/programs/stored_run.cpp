@@ -111,7 +111,8 @@ bool leavesOutSubfolders() {
 
 // A store that this home has begun is known by its key, wherever its disk has been.
 static std::string whoElseWroteStoreText(const std::string& store) {
-    const std::string catalogue = store + "/catalogue.db", owner = strangerOwning(catalogue);
+    const std::string catalogue = store + "/catalogue.db",
+                      owner = RunningAsAdministrator() ? otherWriting(catalogue) : std::string();
     const bool isOwn = StoresOfHome(homeDirectory()).facts().isOwn(StoresOfHome::identityOf(store));
     if (!isOwn) return whoElseWroteText(catalogue);
     // Another one may have its name before it is read.

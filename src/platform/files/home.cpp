@@ -224,16 +224,27 @@ std::string strangerOwning(const std::string& directory) {
     return geteuid() == 0 ? otherOwning(directory) : std::string();
 }
 
-std::string otherOwning(const std::string& path) {
+// Whose something is, when that is somebody else; `folder` gets itself, or the one that it lies in.
+static std::string otherAt(const std::string& path, Descriptor& folder) {
     const LinuxPath place(path, Folder::Links::trusted);
     if (place.error() == ERROR_UNTRUSTED_MOUNT_POINT) return ownerOf(path);
     const Descriptor object(place.open(O_PATH));
     struct stat facts {};
-    if (!object.open() || fstat(object.number(), &facts) != 0 || isTrusted(facts.st_uid)) return {};
-    const int folder = S_ISDIR(facts.st_mode) ? object.number() : place.folder();
-    return knowsOwners(Descriptor(openat(folder, ".", O_PATH | O_DIRECTORY | O_CLOEXEC)))
-               ? nameOf(facts.st_uid)
-               : std::string();
+    if (!object.open() || statOwned(object.number(), facts) != 0 || isTrusted(facts.st_uid)) return {};
+    folder = Descriptor(openat(S_ISDIR(facts.st_mode) ? object.number() : place.folder(), ".",
+                               O_PATH | O_DIRECTORY | O_CLOEXEC));
+    return nameOf(facts.st_uid);
+}
+
+std::string otherOwning(const std::string& path) {
+    Descriptor folder;
+    const std::string owner = otherAt(path, folder);
+    return !folder.open() || knowsOwners(folder) ? owner : std::string();
+}
+
+std::string otherWriting(const std::string& path) {
+    Descriptor folder;
+    return otherAt(path, folder);
 }
 
 std::string exposedPlaceText(const std::string& directory) {

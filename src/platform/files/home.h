@@ -58,6 +58,8 @@ std::string strangerOwning(const std::string& directory);
 // The same for anybody, and of a file as well: neither he nor root. Who has made a link has chosen what is
 // there.
 std::string otherOwning(const std::string& path);
+// The same, and on a disk that knows no owners whoever it is mounted for: he writes there what he likes.
+std::string otherWriting(const std::string& path);
 
 // What lets somebody else exchange what root makes in this folder, or would make: he owns it or one above it,
 // or all may write there. A few words, or none. On a disk that knows no owners nobody is a stranger.

@@ -13,7 +13,7 @@
 namespace zar {
 
 std::string whoElseWroteText(const std::string& file) {
-    if (const std::string owner = otherOwning(file); !owner.empty()) return file + " belongs to " + owner;
+    if (const std::string owner = otherWriting(file); !owner.empty()) return file + " belongs to " + owner;
     const LinuxPath place(file, Folder::Links::trusted);
     const Descriptor opened(place.open(O_PATH));
     const Descriptor folder(openat(place.folder(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));

@@ -68,10 +68,10 @@ bool isTrusted(uid_t user) {
 
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
     struct stat facts = {}, here = {};
-    if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
+    if (statOwned(link.number(), facts) != 0 || !isTrusted(facts.st_uid)) return false;
     // Where others may write they also move links to, whoever has made those.
     if (geteuid() != 0)
-        return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid) &&
+        return statOwned(folder.number(), here) == 0 && isTrusted(here.st_uid) &&
                !othersMayWrite(folder.number(), here);
     // On a stick it is root's because somebody has made it so, on his own computer.
     if (!staysBelow(link) && isOnPassingDisk(folder)) return false;

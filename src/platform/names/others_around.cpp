@@ -16,6 +16,7 @@
 #include "platform/security/posix_dacl.h"
 #include "platform/text/digits.h"
 #include "platform/text/parts.h"
+#include "platform/volumes/mount_options.h"
 
 namespace zar {
 
@@ -60,16 +61,22 @@ bool othersMayWrite(int folder, const struct stat& facts) {
     return othersMay(folder, facts, S_IWGRP | S_IWOTH);
 }
 
+int statOwned(int object, struct stat& facts) {
+    if (const int failed = fstat(object, &facts); failed != 0) return failed;
+    facts.st_uid = userServing(object).value_or(facts.st_uid);
+    return 0;
+}
+
 bool goUp(int folder, const std::function<bool(int folder, const struct stat& facts)>& visit) {
     constexpr int flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
     Descriptor here(openat(folder, ".", flags));
     struct stat facts {};
     struct stat above {};
-    if (!here.open() || fstat(here.number(), &facts) != 0) return false;
+    if (!here.open() || statOwned(here.number(), facts) != 0) return false;
     while (visit(here.number(), facts)) {
         Descriptor up(openat(here.number(), "..", flags));
         if (!up.open()) return errno == EACCES;  // closed to whom this process works for
-        if (fstat(up.number(), &above) != 0) return false;
+        if (statOwned(up.number(), above) != 0) return false;
         if (above.st_ino == facts.st_ino && above.st_dev == facts.st_dev) return true;  // the root
         here = std::move(up);
         facts = above;

@@ -35,6 +35,9 @@ bool othersMayWrite(int folder, const struct stat& facts);
 // Whether somebody else may have made the folder, where another one had its name.
 bool othersMayHaveMade(int folder);
 
+// As fstat. What a program of somebody's serves is his, whatever it says.
+int statOwned(int object, struct stat& facts);
+
 // `visit` gets each folder, and answers whether to go on. False when the way up ends before the root.
 bool goUp(int folder, const std::function<bool(int folder, const struct stat& facts)>& visit);
 

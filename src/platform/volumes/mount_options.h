@@ -2,6 +2,9 @@
 // another file system by now.
 #pragma once
 
+#include <sys/types.h>
+
+#include <optional>
 #include <string>
 
 namespace zar {
@@ -9,5 +12,9 @@ namespace zar {
 struct MountedFileSystem;
 
 std::string optionsOf(const MountedFileSystem& mount);  // "rw,nosuid,nodev"; of the mount alone
+
+// Who serves by a program of his own what an open object lies on. He shows owners, rights and links as he
+// likes. None for disks, and for what root has mounted.
+std::optional<uid_t> userServing(int object);
 
 }  // namespace zar

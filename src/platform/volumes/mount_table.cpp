@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -159,6 +160,20 @@ std::string optionsOf(const MountedFileSystem& mount) {
             options = line.options;
     });
     return options;
+}
+
+std::optional<uid_t> userServing(int object) {
+    constexpr decltype(statfs::f_type) fuse = 0x65735546;
+    constexpr uid_t nobody = 65534;
+    struct statfs kind {};
+    struct statx facts {};
+    if (fstatfs(object, &kind) != 0 || kind.f_type != fuse) return std::nullopt;
+    uid_t user = nobody;  // of one that is mounted here no longer
+    if (statx(object, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_MNT_ID, &facts) == 0)
+        forEachLine([&](const Line& line) {
+            if (line.id == facts.stx_mnt_id) user = line.user;
+        });
+    return user == 0 ? std::nullopt : std::optional(user);
 }
 
 const MountedFileSystem* holderOf(std::string_view path, const std::vector<MountedFileSystem>& mounts) {

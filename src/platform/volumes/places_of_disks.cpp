@@ -10,12 +10,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cctype>
+#include <cstdio>
 #include <filesystem>
 #include <iterator>
 #include <map>
 #include <mutex>
 #include <sstream>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/machine.h"
@@ -36,7 +39,7 @@ MountedFileSystem mountHolding(const std::string& path) {
 
 // Where a disk belongs that /etc/fstab names: the deepest one on the way to a path.
 struct PlaceInTable {
-    std::string directory, options;
+    std::string source, directory, options;
 };
 PlaceInTable placeInTable(const std::string& path) {
     std::string table;
@@ -52,9 +55,91 @@ PlaceInTable placeInTable(const std::string& path) {
         while (directory.ends_with('/')) directory.pop_back();
         words >> options;
         if (directory.size() > place.directory.size() && isBelow(path, directory))
-            place = {std::move(directory), ',' + options + ','};
+            place = {wordOfMounts(source), std::move(directory), ',' + options + ','};
     }
     return place;
+}
+
+// "LABEL=My disk" -> the name by which the system lists such a disk.
+std::string deviceCalled(const std::string& source) {
+    constexpr std::pair<std::string_view, std::string_view> lists[] = {{"UUID=", "by-uuid/"},
+                                                                       {"LABEL=", "by-label/"},
+                                                                       {"PARTUUID=", "by-partuuid/"},
+                                                                       {"PARTLABEL=", "by-partlabel/"},
+                                                                       {"ID=", "by-id/"}};
+    for (const auto& [start, list] : lists) {
+        if (!source.starts_with(start)) continue;
+        std::string device = "/dev/disk/" + std::string(list);
+        constexpr std::string_view plain = "#+-.:=@_";
+        for (const char c : std::string_view(source).substr(start.size())) {
+            char escaped[8];
+            const bool isPlain =
+                isalnum(static_cast<unsigned char>(c)) || c < 0 || plain.find(c) != plain.npos;
+            std::snprintf(escaped, sizeof escaped, isPlain ? "%c" : "\\x%02x", c);
+            if (c != '"') device += escaped;
+        }
+        return device;
+    }
+    return source;
+}
+
+std::filesystem::path entryOf(const struct stat& device) {
+    return "/sys/dev/block/" + std::to_string(major(device.st_rdev)) + ':' +
+           std::to_string(minor(device.st_rdev));
+}
+
+// btrfs may lie on both, and is mounted by either name.
+bool haveOneFileSystem(const struct stat& one, const struct stat& other) {
+    std::error_code failed;
+    const std::filesystem::path first = std::filesystem::canonical(entryOf(one), failed).filename(),
+                                second = std::filesystem::canonical(entryOf(other), failed).filename();
+    std::filesystem::directory_iterator all("/sys/fs/btrfs", failed);
+    return std::any_of(begin(all), end(all), [&](const auto& entry) {
+        const std::filesystem::path devices = entry.path() / "devices";
+        return std::filesystem::exists(devices / first, failed) &&
+               std::filesystem::exists(devices / second, failed);
+    });
+}
+
+// Whether a line of the table means what is mounted in its place, and not a disk that is away. Only disks are
+// asked for: programs and networks have names of many forms.
+bool means(const std::string& source, const MountedFileSystem& mount) {
+    constexpr std::string_view devices = "/dev/";
+    const std::string device = deviceCalled(source);
+    struct stat meant {};
+    struct stat mounted {};
+    if (!mount.source.starts_with(devices)) return !device.starts_with(devices);
+    if (stat(device.c_str(), &meant) != 0 || stat(mount.source.c_str(), &mounted) != 0) return false;
+    if (S_ISBLK(meant.st_mode)) return meant.st_rdev == mounted.st_rdev || haveOneFileSystem(meant, mounted);
+    std::string file;  // an image, or a folder that has another place as well
+    if (S_ISREG(meant.st_mode))
+        return readWholeFile(entryOf(mounted) / "loop/backing_file", file) == 0 && file == device + '\n';
+    return stat((mount.directory + '/').c_str(), &mounted) == 0 && meant.st_dev == mounted.st_dev &&
+           meant.st_ino == mounted.st_ino;
+}
+
+// Whether a disk can be plugged in, or is a file that somebody may have brought; also below an encrypted one.
+bool comesAndGoes(const std::filesystem::path& device) {
+    std::error_code failed;
+    const std::filesystem::path entry = std::filesystem::canonical(device, failed);
+    const std::string path = entry.native();
+    std::string removable;
+    const bool isPart = std::filesystem::exists(entry / "partition", failed);
+    if (path.find("/usb") != path.npos || path.find("/block/loop") != path.npos) return true;
+    if (readWholeFile((isPart ? entry.parent_path() : entry) / "removable", removable) == 0 &&
+        removable.starts_with('1'))
+        return true;
+    std::filesystem::directory_iterator below(entry / "slaves", failed);
+    return std::any_of(begin(below), end(below), [](const auto& one) { return comesAndGoes(one.path()); });
+}
+
+// Where a machine has a disk without that table.
+bool isOwnPlace(const MountedFileSystem& mount) {
+    constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
+    struct stat device {};
+    if (keepsNoOwners(mount.type) || std::ranges::find(own, mount.directory) == std::end(own)) return false;
+    return mount.directory.empty() || stat(mount.source.c_str(), &device) != 0 || !S_ISBLK(device.st_mode) ||
+           !comesAndGoes(entryOf(device));
 }
 
 // As it is reached by its path, also when that leads by way of an open folder.
@@ -88,19 +173,15 @@ bool isOnPassingDisk(const std::string& path) {
     if (!holder || statvfs((holder->directory + '/').c_str(), &facts) != 0 ||
         !(facts.f_flag & ST_NOSUID || keepsNoOwners(holder->type)))
         return false;
-    // These a machine may find without that table.
-    constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
     const bool isDisk =
         holder->source.starts_with("/dev/") || mayNotAnswer(holder->directory) || keepsNoOwners(holder->type);
-    const bool isOwn =
-        !keepsNoOwners(holder->type) && std::ranges::find(own, holder->directory) != std::end(own);
-    if (!isDisk || isOwn) return false;
-    const auto& [place, options] = placeInTable(path);
+    if (!isDisk || isOwnPlace(*holder)) return false;
+    const auto& [source, place, options] = placeInTable(path);
     // Those let others mount what they like there, or a disk that is not there yet.
     constexpr std::string_view passing[] = {",user,", ",users,", ",owner,", ",group,", ",noauto,"};
     const bool isForAll = std::ranges::any_of(
         passing, [&](std::string_view option) { return options.find(option) != options.npos; });
-    return place != holder->directory || isForAll;
+    return place != holder->directory || isForAll || !means(source, *holder);
 }
 
 // Or what is above it.
