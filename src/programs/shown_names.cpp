@@ -259,7 +259,9 @@ std::string rootSeesMore() {
     return RunningAsAdministrator() ? "" : " Root sees more: try it with sudo.";
 }
 std::string noMachineText(std::string_view name) {
-    return "There is no virtual machine '" + std::string(name) + "'." + rootSeesMore();
+    const bool isPattern = name.find_first_of("*?") != name.npos;
+    return (isPattern ? "No virtual machine fits '" : "There is no virtual machine '") + std::string(name) +
+           "'." + rootSeesMore();
 }
 
 bool lacksKey(const std::string& store) {

@@ -140,6 +140,15 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
     return rc.ok() ? ended : rc;
 }
 
+// Who backs up all that there are each night hears when there is none: another user may have them.
+void tellNoneFits(Console& console, MachineRun& host) {
+    VmList all;
+    if (host.vmGetVMList({.text = u"all-vm", .isForBackup = false}, all).ok() && all.empty())
+        console.warn("There are no virtual machines." + rootSeesMore());
+    else
+        console.say("No virtual machine fits.");
+}
+
 // With VMBACKUPTYPE FILE: the files of their volumes, not the machines.
 Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const std::u16string& wanted) {
     VmList machines;
@@ -161,7 +170,7 @@ Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const 
             console.fail(rc, machine->vi.vmName.view());
         failure.note(rc.failed() ? rc : backUpFilesOf(client, console, *machine));
     }
-    if (machines.empty()) console.say("No virtual machine fits.");
+    if (machines.empty()) tellNoneFits(console, host);
     return failure.result();
 }
 
@@ -350,7 +359,7 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = host.vmGetVMList({.text = wanted, .session = session.get()}, machines); rc.failed())
         return rc;
     if (machines.empty()) {
-        console.say("No virtual machine fits.");
+        tellNoneFits(console, host);
         return {};
     }
 

@@ -236,9 +236,13 @@ Rc Selection::selectName(std::u16string_view name, bool excluded) {
     constexpr std::size_t longest = sizeof(viEntry::vmName) / sizeof(char16_t) - 1;
     if (name.size() > longest || node.size() > longest) return rc::invalidParameter;
     if (name.find_first_of(u"*?\x18\x19") != npos) {
-        for (const std::unique_ptr<vmEntry>& entry : list_)
-            if (StrWildMatch(entry->vi.vmName.view(), name, u'*', u'?', true))
-                choose(*entry, name, excluded, disks);
+        bool fits = excluded;
+        for (const std::unique_ptr<vmEntry>& entry : list_) {
+            if (!StrWildMatch(entry->vi.vmName.view(), name, u'*', u'?', true)) continue;
+            choose(*entry, name, excluded, disks);
+            fits = true;
+        }
+        if (!fits) addMissing(name);
         return rc::success;
     }
     for (std::size_t i = 0; i < std::size(searched); ++i) {

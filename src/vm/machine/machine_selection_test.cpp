@@ -82,7 +82,8 @@ TEST_F(Selecting, takesTheWordsOfTheOptions) {
         {u"mail.example.org", "mail "},
         {u"web1;nobody", "web1 nobody! "},
         {u"Anna's PC;web1", "web1 Anna's PC! "},
-        {u"none*", ""},
+        {u"none*;web*", "web1 web2 none*! "},
+        {u"all-vm;-none*", "web1 web2 mail scratch "},
         {u"-vm=nobody", ""},
         {u"all-vm;-;- mail", "web1 web2 scratch "},
     };
