@@ -297,6 +297,7 @@ std::optional<std::string> Console::readLine(bool echo) {
 std::optional<std::string> Console::ask(std::string_view question) {
     std::optional<std::string> typed = askName(question);
     if (typed) typed = asciiLower(typed->substr(std::min(typed->find_first_not_of(' '), typed->size())));
+    if (typed) typed->resize(typed->find_last_not_of(' ') + 1);
     return typed;
 }
 

@@ -17,6 +17,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mounts.h"
+#include "programs/short_answers.h"
 #include "programs/shown_names.h"
 #include "reduction/codes.h"
 #include "reduction/key_ring.h"
@@ -80,9 +81,7 @@ Rc askFor(Console& console, std::string question, std::initializer_list<Choice> 
         const std::optional<std::string> typed = console.ask(question);
         if (!typed) return rc::abortedByUser;
         for (const Choice& choice : choices)
-            if (*typed == choice.word) return choice.means;
-        for (const Choice& choice : choices)
-            if (typed->starts_with(choice.word.front())) return choice.means;
+            if (isShortFor(*typed, choice.word)) return choice.means;
     }
 }
 

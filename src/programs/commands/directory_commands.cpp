@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/known_stores.h"
+#include "programs/short_answers.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "restore/codes.h"
@@ -158,13 +159,13 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
                                  dn));
                 return rc::directoryObjectExists;
             }
-            const auto answer = console.ask(
-                formatNarrow("%s exists. Make it what it was? (yes, no, all, none of them, quit)", dn));
-            const char first = answer && !answer->empty() ? answer->front() : ' ';
-            if (answer && answer->starts_with("none")) forAll = 'n';
-            if (first == 'a') forAll = 'a';
-            if (first == 'y' || first == 'a') return {};
-            return first == 'q' ? rc::abortedByUser : rc::directoryObjectExists;
+            const std::string answer =
+                console.ask(formatNarrow("%s exists. Make it what it was? (yes, no, all, none, quit)", dn))
+                    .value_or("");
+            if (answer == "none") forAll = 'n';
+            if (isShortFor(answer, "all")) forAll = 'a';
+            if (forAll == 'a' || isShortFor(answer, "yes")) return {};
+            return isShortFor(answer, "quit") ? rc::abortedByUser : rc::directoryObjectExists;
         }};
     FirstFailure failure;
     for (const std::string& typed : line.operands) {
