@@ -137,6 +137,19 @@ bool GoneObjects::isOfExchanged(const fileSpec_t& object) const {
     });
 }
 
+bool GoneObjects::isOfChanged(const fileSpec_t& object) const {
+    if (changed_.empty()) return false;
+    fileSpec_t folder = object;
+    for (std::u16string path = object.hl.str(); !path.empty();) {
+        const std::size_t last = std::min(path.rfind(u'\\'), path.size());
+        folder.ll = path.substr(last);
+        path.resize(last);
+        folder.hl = path;
+        if (changed_.contains(keyOf(folder, true))) return true;
+    }
+    return false;
+}
+
 Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back) {
     while (count_ > 0 && gone.size() < most) {
         if (at_ == going_.size())
@@ -163,10 +176,11 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         const std::size_t key = keyOf(item.fileSpec, objectType::isDirectory(item.attrib.type));
         if (const auto once = once_.find(key); once != once_.end() && std::exchange(once->second, true))
             continue;
-        if (isKept(item.fileSpec) || back_.contains(key) || isOfExchanged(item.fileSpec) ||
-            (head.place == PlaceNow::nothing &&
-             places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing &&
-             !isStoredElsewhere(item.fileSpec))) {
+        if (isKept(item.fileSpec) || back_.contains(key) ||
+            (!isOfChanged(item.fileSpec) && (isOfExchanged(item.fileSpec) ||
+                                             (head.place == PlaceNow::nothing &&
+                                              places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing &&
+                                              !isStoredElsewhere(item.fileSpec))))) {
             kept_ = item.fileSpec;
             back.push_back(std::move(item.fileSpec));
         } else {

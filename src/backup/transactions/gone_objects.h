@@ -31,6 +31,9 @@ public:
     void comesBack(const fileSpec_t& object, bool isFolder) { back_.insert(keyOf(object, isFolder)); }
     // Somebody has exchanged this folder meanwhile: what is gone from there may lie where nobody has looked.
     void keepAllIn(const fileSpec_t& folder) { exchanged_.push_back(folder); }
+    // This run stores other rights for the folder, or those of another one that has its name: below them
+    // nothing stays that this run has not found there.
+    void hasOtherRights(const fileSpec_t& folder) { changed_.insert(keyOf(folder, true)); }
     // It is gone there again, or is added a second time.
     void goesOnce(const fileSpec_t& object, bool isFolder);
     // The next ones, at most so many, in the same order. What is back may have been stored by another request
@@ -43,6 +46,7 @@ private:
     void append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
     bool isKept(const fileSpec_t& folder) const;
     bool isOfExchanged(const fileSpec_t& object) const;
+    bool isOfChanged(const fileSpec_t& object) const;
     Rc write();
     Rc read();
 
@@ -59,6 +63,7 @@ private:
     static constexpr std::size_t mostKnown = 1 << 16;
     std::unordered_set<std::size_t> added_, back_;
     std::vector<fileSpec_t> exchanged_;
+    std::unordered_set<std::size_t> changed_;
     std::unordered_map<std::size_t, bool> once_;  // and whether they were taken
     fileSpec_t kept_;                             // the last one that stayed
 };

@@ -792,6 +792,11 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (change == AttribChange::aclIncompat && fioGetLegacyAcl(object, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
+    const depAttrib_t &now = attrib.dep, &stored = server.attrib->dep;
+    if (entry.isDirectory() &&
+        (now.securityCRC != stored.securityCRC || now.dwSecDescSize != stored.dwSecDescSize))
+        ctx_.list.tlGetFuncSpecInfo()->gone.hasOtherRights(object);
+
     // One of several names that has become a file of its own: earlier days join it with the others.
     const bool hasLeft = (server.attrib->dep.hardLinksHash & markOfNames) && attrib.dep.hardLinksHash == 0;
     const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat || hasLeft ||
