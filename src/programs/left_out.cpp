@@ -53,11 +53,14 @@ std::string statement(std::u16string_view what, const std::string& path) {
     return forShell(toUtf8(std::u16string(what) + u" " + utQuoteIfBlank(toUtf16(path))));
 }
 
-// Where the options in a file send backups. Somebody else's file is only read when it is one.
+// Where the options in a file send backups. Somebody else's file is only read when it is one, and short.
 std::string storeNamedIn(const std::string& path) {
+    constexpr std::uint64_t longest = 1 << 20;
     std::error_code failed;
     ConfigFile file;
-    if (!std::filesystem::is_regular_file(path, failed) || file.open(windowsPathOf(path)).failed()) return {};
+    if (!std::filesystem::is_regular_file(path, failed) ||
+        file.open(windowsPathOf(path), ConfigFile::Ends::lines, longest).failed())
+        return {};
     std::string store;
     while (const std::optional<std::u16string_view> text = file.nextLine()) {
         const auto [name, value] = optSplitLine(*text);

@@ -23,9 +23,9 @@ std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
 
 }  // namespace
 
-Rc ConfigFile::open(std::u16string_view path, Ends ends) {
+Rc ConfigFile::open(std::u16string_view path, Ends ends, std::uint64_t most) {
     *this = {};
-    if (const Rc rc = psReadTextOfPeople(path, bytes_); rc.failed()) return rc;
+    if (const Rc rc = psReadTextOfPeople(path, bytes_, most); rc.failed()) return rc;
     const std::string_view all = bytes_;
     if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
         text_ = fromUtf16(all.substr(2), all[0] == '\xFE');

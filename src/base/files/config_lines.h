@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,10 +15,11 @@ namespace zar {
 
 class ConfigFile {
 public:
-    // rc::notFound and the other results of opening and reading a file. Lines may end with zeros: a name can
-    // hold all but that.
+    // rc::notFound and the other results of opening and reading a file; rc::limitReached when it has more
+    // bytes than somebody else's may have. Lines may end with zeros: a name can hold all but that.
     enum class Ends : bool { lines, linesOrZeros };
-    Rc open(std::u16string_view path, Ends ends = Ends::lines);
+    Rc open(std::u16string_view path, Ends ends = Ends::lines,
+            std::uint64_t most = std::numeric_limits<std::uint64_t>::max());
     bool hasZeros() const { return end_ == 0; }
     // Its lines come once more.
     void rewind();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <string>
 
@@ -22,7 +23,10 @@ Rc readWhole(std::u16string_view path, auto& bytes, std::uint64_t most, DWORD ac
     if (const Rc rc = psFileOpen(file, path, access, anybody, OPEN_EXISTING); rc.failed()) return rc;
     std::uint64_t size = 0;
     if (psFileSeekEx(file, 0, SeekFrom::end, &size).failed() || psFileSeekEx(file, 0).failed()) size = 0;
-    if (size > most) return rc::limitReached;
+    // A pipe has no end that anybody knows.
+    constexpr std::uint64_t unlimited = std::numeric_limits<std::uint64_t>::max();
+    if (size > most || (most != unlimited && GetFileType(file.get()) != FILE_TYPE_DISK))
+        return rc::limitReached;
     std::size_t read = 0, done = 0;
     for (std::size_t room = static_cast<std::size_t>(size) + 1;; room = 65536) {
         bytes.resize(read + room);
@@ -54,10 +58,9 @@ static bool isOpenAlready(std::u16string_view path) {
 }
 
 // Only who looks, and would change nothing, goes through anybody's links.
-Rc psReadTextOfPeople(std::u16string_view path, std::string& bytes) {
+Rc psReadTextOfPeople(std::u16string_view path, std::string& bytes, std::uint64_t most) {
     const bool isToldToOthers = RunningAsAdministrator() && !isOpenAlready(path);
-    return readWhole(path, bytes, UINT64_MAX,
-                     isToldToOthers ? GENERIC_READ | FILE_WRITE_ATTRIBUTES : GENERIC_READ);
+    return readWhole(path, bytes, most, isToldToOthers ? GENERIC_READ | FILE_WRITE_ATTRIBUTES : GENERIC_READ);
 }
 
 }  // namespace zar

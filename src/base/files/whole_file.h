@@ -20,6 +20,7 @@ Rc psReadWholeFile(std::u16string_view path, std::vector<std::uint8_t>& bytes,
 
 // The same of what people write for this program: lines that can't be understood are told, maybe to somebody
 // whom root lets run it. So no link that others have made leads root elsewhere.
-Rc psReadTextOfPeople(std::u16string_view path, std::string& bytes);
+Rc psReadTextOfPeople(std::u16string_view path, std::string& bytes,
+                      std::uint64_t most = std::numeric_limits<std::uint64_t>::max());
 
 }  // namespace zar
