@@ -51,14 +51,25 @@ Standing standingOf(const restListEntry& entry) {
 
 Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
     QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
-    if (!spec.fileRun || forAll.replaceMode == Replace::no || spec.restoreIfNewer) return {};
+    const bool hasNotes = spec.fileRun && spec.fileRun->notes;  // else all of it has just come
+    const bool keepsFiles = forAll.replaceMode == Replace::no || spec.restoreIfNewer;
+    if (!spec.fileRun || (keepsFiles && !hasNotes)) return {};
     ObjectChoice choice(restObj, spec);
-    const bool hasNotes = spec.fileRun->notes != nullptr;  // else all of it has just come
     const bool mayHaveLost = hasNotes && spec.fileRun->notes->mayHaveLost();
-    std::vector<BackupObject> lost;
+    // The server has told an earlier run of all, which asks in its end for what does not come in one piece.
+    const auto isOwed = [&](const BackupObject& object, const restListEntry& entry, Standing standing) {
+        if (standing != Standing::other) return standing == Standing::unproven && mayHaveLost;
+        if (fioCheckFileAccess(getDestFileSpec(entry)).failed()) return true;
+        return forAll.replaceMode == Replace::all && (object.record.isDelta() || !looksLike(entry));
+    };
+    std::vector<BackupObject> owed;
     const auto join = [&](BackupObject& object) -> Rc {
         const bool hasNames = object.attrib.dep.hardLinksHash & markOfNames;
-        if (!hasNames && !mayHaveLost) return {};
+        if (!hasNames && !hasNotes) return {};
+        RestoredName place;
+        if (keepsFiles &&
+            (rpBuildOneFile(spec, object.hl, object.ll, place).failed() || choice.isHere(place)))
+            return {};
         Rc told;
         if (!choice.wants(object, told)) return told;
         if (rcIsExcluded(restObj, object.attrib)) return {};
@@ -68,9 +79,7 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
                                                      : Standing::other;
         if (standing == Standing::whole && hasNames)
             linkWrittenBefore(getDestFileSpec(entry), entry.attrib, *spec.fileRun);
-        const bool isGone =
-            standing == Standing::other && fioCheckFileAccess(getDestFileSpec(entry)).failed();
-        if (mayHaveLost && (isGone || standing == Standing::unproven)) lost.push_back(object);
+        if (hasNotes && isOwed(object, entry, standing)) owed.push_back(object);
         return {};
     };
     fileSpec_t names = spec.srcFileSpec;
@@ -88,9 +97,9 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
                                  join, unreadable);
         if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     }
-    if (lost.empty()) return {};
-    const Replace mode = forAll.replaceMode.exchange(Replace::all);  // nothing else is in their places
-    for (BackupObject& object : lost)
+    if (owed.empty()) return {};
+    const Replace mode = forAll.replaceMode.exchange(Replace::all);  // nobody's files are in their places
+    for (BackupObject& object : owed)
         if (rc = rpAddFileEntry(restObj, spec, std::move(object)); rc.failed()) return rc;
     rc = rpProcessRestList(restObj, spec);
     forAll.replaceMode = mode;

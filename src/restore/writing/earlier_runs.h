@@ -19,7 +19,8 @@ Standing standingOf(const restListEntry& entry);
 
 // Names of one file that different runs have written become names of one file again. Asks the
 // server for all names: it does not send again what has arrived. Files that the options protect
-// stay as they are. What a computer that has stopped may have lost comes once more.
+// stay as they are. What a run was yet to ask for when it was killed comes now, and once more what a
+// computer that has stopped may have lost.
 Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec);
 
 }  // namespace zar
