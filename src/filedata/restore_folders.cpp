@@ -187,6 +187,7 @@ Rc RestoreFolders::findOnce(View path, const Way& way, FolderPtr& folder) {
             folder = open(one, error);
         if (folder && known == open_.end())
             if (const Rc rc = keep(one, folder); rc.failed()) return rc;
+        if (whyNotEntered(error) == rc::directoryExpected) return refuse(one, rc::directoryExpected);
         if (error && (error != ERROR_PATH_NOT_FOUND || one.size() <= volumeSize(path)))
             return whyNotEntered(error);
     }
@@ -236,25 +237,26 @@ Rc RestoreFolders::goThroughLink(const Folder& above, View path, const Way& way,
         const FolderPtr top = open(top_, ignored);
         return folder && top && liesIn(*folder, *top) ? rc::directoryExpected : rc::success;
     }
-    if (!way.replaces || !mayReplaceLink(path)) return rc::directoryExpected;
+    if (!way.replaces || !mayReplaceLink(path)) return refuse(path, rc::directoryExpected);
     if (!uc_DeleteFile(link, error)) return TransWin32RC(error, u"DeleteFile");
     error = ERROR_PATH_NOT_FOUND;
     return {};
 }
 
-Rc RestoreFolders::refuse(View path) {
-    known_[keyOf(path)].isRefused = true;
+Rc RestoreFolders::refuse(View path, Rc why) {
+    known_[keyOf(path)].refused = why;
     open_.clear();
-    return rc::folderExchanged;
+    return why;
 }
 
-// It, or one that it lies in: the folder that was asked for is opened by its path.
-bool RestoreFolders::isRefused(View path) const {
+// It, or one that it lies in: the folder that was asked for is opened by its path. Whatever lies there by
+// now.
+Rc RestoreFolders::whyRefused(View path) const {
     for (std::size_t end = path.size(); end != 0 && end != path.npos; end = path.rfind(u'\\', end - 1))
         if (const auto known = known_.find(keyOf(path.substr(0, end)));
-            known != known_.end() && known->second.isRefused)
-            return true;
-    return false;
+            known != known_.end() && known->second.refused.failed())
+            return known->second.refused;
+    return {};
 }
 
 // Unfinished ones are alike, and each becomes somebody else's.
@@ -267,12 +269,13 @@ Rc RestoreFolders::hold(const Folder& above, View path, FolderPtr& folder) {
     path = withoutEnd(path);
     const std::lock_guard guard(mutex_);
     const auto known = known_.find(keyOf(path));
-    const bool isKnown = known != known_.end() && !known->second.isRefused;
+    const bool isKnown = known != known_.end() && known->second.refused.ok();
     DWORD error = 0;
     folder = above.enter(path.substr(path.rfind(u'\\') + 1),
                          isKnown ? known->second.seen : Folder::Identity{}, error);
     if (error == ERROR_FILE_INVALID || (folder && isOfOtherPath(path, folder->identity())))
         return refuse(path);
+    if (whyNotEntered(error) == rc::directoryExpected) return refuse(path, rc::directoryExpected);
     return folder ? Rc() : whyNotEntered(error);
 }
 
@@ -284,7 +287,8 @@ Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
         return whyNotEntered(ERROR_NOT_READY);
     const auto [found, isFirst] = known_.try_emplace(keyOf(path));
     Known& known = found->second;
-    if (isRefused(path) || (!isFirst && !folder->isStill(known.seen))) return rc::folderExchanged;
+    if (const Rc why = whyRefused(path); why.failed()) return why;
+    if (!isFirst && !folder->isStill(known.seen)) return rc::folderExchanged;
     const Folder::Identity now = folder->identity();
     if (isOfOtherPath(path, now)) return rc::folderExchanged;
     if (isFirst || known.seen.number == 0) known.seen = now;
@@ -317,7 +321,7 @@ void RestoreFolders::know(View path, HANDLE folder) {
     const std::lock_guard guard(mutex_);
     if (!folder) return static_cast<void>(refuse(path));
     Known& known = known_[keyOf(path)];
-    known.isRefused = false;
+    known.refused = {};
     if (known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
     known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
     if (facts.st_mode == unfinishedFolder)

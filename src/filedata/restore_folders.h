@@ -87,7 +87,8 @@ public:
 private:
     struct Known {
         Folder::Identity seen;
-        bool isRefused = false, isNew = false, isClear = false;
+        Rc refused = {};  // why nothing comes into it
+        bool isNew = false, isClear = false;
     };
     bool isBelowTop(std::u16string_view path) const;
     bool opens(const Folder& above) const;
@@ -98,8 +99,9 @@ private:
     Rc makeIn(const Folder& above, std::u16string_view path, DirectoryFor whom, FolderPtr& folder);
     Rc findOnce(std::u16string_view path, const Way& way, FolderPtr& folder);
     Rc keep(std::u16string_view path, const FolderPtr& folder);
-    Rc refuse(std::u16string_view path);  // what is in it in the backup stays out, too
-    bool isRefused(std::u16string_view path) const;
+    Rc refuse(std::u16string_view path,
+              Rc why = rc::folderExchanged);  // what is in it in the backup stays out, too
+    Rc whyRefused(std::u16string_view path) const;
     bool isOfOtherPath(std::u16string_view path, const Folder::Identity& folder);
 
     const std::u16string destination_, top_;

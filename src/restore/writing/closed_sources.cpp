@@ -56,6 +56,17 @@ bool lacksDisk(const Folder& folder) {
     return machine && machine->mounts().isMissing(folder.spelled());
 }
 
+// What is named may be gone from the folder, and that have been opened since.
+bool wasInFolderBefore(const restoreSpec& spec) {
+    if (spec.extras.find<LocalSource>() || spec.selection->hasPatterns()) return true;
+    const std::u16string& top = spec.selection->top();
+    const std::size_t last = std::min(top.rfind(u'\\'), top.size());
+    fileSpec_t named = spec.srcFileSpec;
+    named.hl = top.substr(0, last);
+    named.ll = top.substr(last);
+    return !top.empty() && !psFileExists(fmGetFullName(named));
+}
+
 const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
                         bool mayBeFile) {
     const auto [known, isNew] =
@@ -68,7 +79,7 @@ const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std:
     const FolderPtr folder = Folder::open(fmGetPathName(named) + u'\\', Folder::Links::trusted, error);
     if (folder && (path.empty() || !othersMayHaveMade(folder->number()))) {
         const OthersAround around = othersAround(folder->number());
-        source = {areSomeKeptOut(folder->number()), {around.owners.begin(), around.owners.end()}};
+        source = {areSomeKeptOut(folder->number()), {around.owners.begin(), around.owners.end()}, false};
         if (lacksDisk(*folder) && !addFormer(restObj, spec, path, source)) source.isClosed = true;
         return source;
     }
@@ -100,8 +111,16 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
         path = folderAbove(spec, path);
         mayBeFile = false;
     }
+    const bool isFromBefore = wasInFolderBefore(spec);
     const std::lock_guard guard(restObj.shared.sources->mutex);
     const KnownSource& source = find(restObj, spec, path, mayBeFile);
+    if (isFromBefore && !source.isClosed && !source.isAsBefore) {
+        KnownSource& known = restObj.shared.sources->folders[{spec.srcFileSpec.fs.str(), path}];
+        known.isAsBefore = true;
+        for (std::u16string folder = path; !folder.empty() && !known.isClosed;
+             folder = folderAbove(spec, folder))
+            (void)addFormer(restObj, spec, folder, known);
+    }
     return source.isClosed ? std::optional(source.owners) : std::nullopt;
 }
 

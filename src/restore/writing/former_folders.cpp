@@ -82,7 +82,8 @@ private:
     static constexpr std::uint64_t standsHere = UINT64_MAX;  // in place of a version's id
 
     bool isOld(const restListEntry& file) const {
-        return !file.ended.isZero() || restObj_.rpType == RestoreMode::retrieve;
+        return !file.ended.isZero() || restObj_.rpType == RestoreMode::retrieve ||
+               file.spec->extras.find<LocalSource>();
     }
 
     void noteFolders() {

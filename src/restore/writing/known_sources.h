@@ -13,6 +13,7 @@ namespace zar {
 struct KnownSource {
     bool isClosed = false;              // to some
     std::vector<std::uint32_t> owners;  // of this folder and those around it
+    bool isAsBefore = false;            // it was asked whether it was closed in the backup
 
     void add(std::uint32_t owner, bool keepsSomeOut) {
         isClosed |= keepsSomeOut;
