@@ -20,7 +20,9 @@
 #include "platform/snapshots/btrfs_differences.h"
 #include "platform/snapshots/btrfs_revert.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/owner.h"
 #include "platform/snapshots/quiet_change.h"
 #include "platform/snapshots/set_record.h"
 #include "platform/snapshots/snapshot_view.h"
@@ -109,6 +111,26 @@ std::vector<SubvolumeRevert> revertedWith(const Descriptor& top, const SnapshotP
     return all;
 }
 
+// Anybody may have subvolumes without end, and a snapshot of each takes its time: that is nobody else's loss.
+class Shares {
+public:
+    bool areUsedUp(const Descriptor& subvolume) {
+        constexpr unsigned mostOfOne = 100;
+        struct stat facts {};
+        if (!subvolume.open() || fstat(subvolume.number(), &facts) != 0 || facts.st_uid == 0) return false;
+        const auto [user, isNew] = people_.try_emplace(facts.st_uid);
+        if (isNew) user->second = personOf(facts.st_uid);
+        if (++taken_[user->second] <= mostOfOne) return false;
+        noticeOnce("User " + std::to_string(facts.st_uid) + " has more than " + std::to_string(mostOfOne) +
+                   " subvolumes: the others are read as they are, without a snapshot.");
+        return true;
+    }
+
+private:
+    std::map<uid_t, uid_t> people_;
+    std::map<uid_t, unsigned> taken_;
+};
+
 constexpr std::string_view reverts = "reverts";
 
 }  // namespace
@@ -154,9 +176,13 @@ std::vector<SnapshotPiece> BtrfsMaker::plan(const MountedFileSystem& mount, cons
 
     const std::string fileSystem = nameOf(top, mount.source);
     std::vector<SnapshotPiece> pieces;
+    Shares shares;
     const auto add = [&](const Subvolume& subvolume, std::string part, std::string at) {
         SnapshotPiece piece{"btrfs", fileSystem, subvolume.path, "", std::move(part), std::move(at)};
-        if (subvolume.readOnly || isForSwap(top, subvolume.path))
+        const bool isForOneRun = !wanted.whole && !wanted.id.empty();
+        const bool isTooMuch =
+            isForOneRun && !pieces.empty() && shares.areUsedUp(openIn(top, subvolume.path));
+        if (subvolume.readOnly || isTooMuch || isForSwap(top, subvolume.path))
             piece.maker.clear();
         else
             piece.copy = store + "/" + wanted.id + "/" + std::to_string(wanted.number + pieces.size());

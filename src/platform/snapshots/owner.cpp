@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "platform/machine.h"
+#include "platform/security/accounts.h"
 #include "platform/snapshots/their_files.h"
 #include "platform/text/digits.h"
 #include "platform/text/parts.h"
@@ -69,6 +70,11 @@ std::optional<Owner> Owner::fromText(std::string_view text) {
     Owner owner;
     const bool good = readNumber(takePart(text, ':'), owner.user) && readNumber(text, owner.group);
     return good ? std::optional(owner) : std::nullopt;
+}
+
+uid_t personOf(uid_t user) {
+    constexpr uid_t withoutAccount = 65534;
+    return accountBySid(sidOfUser(user)) ? user : withoutAccount;
 }
 
 std::string serviceOf(const std::string& process, std::string_view begins) {

@@ -28,6 +28,10 @@ struct Owner {
     static std::optional<Owner> fromText(std::string_view text);
 };
 
+// Whose share of what there is for each person a user has: one person may have thousands of users without an
+// account, and those have one together.
+uid_t personOf(uid_t user);
+
 // The machine's own service that runs a process, if its name begins so. Services of users may be called the
 // same and are none.
 std::string serviceOf(const std::string& process, std::string_view begins);

@@ -21,8 +21,8 @@
 #include "platform/files/disk_sync.h"
 #include "platform/guid.h"
 #include "platform/machine.h"
-#include "platform/security/accounts.h"
 #include "platform/snapshots/btrfs.h"
+#include "platform/snapshots/owner.h"
 #include "platform/snapshots/programs_now.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/sqlite_writer.h"
@@ -36,7 +36,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto timeToHold = 1s;  // for all components of a set: a snapshot is good without, too
-constexpr uid_t withoutAccount = 65534;
 constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
 
@@ -436,9 +435,8 @@ void SnapshotSet::copyComponents(std::size_t index, const std::stop_token& stop)
         DWORD failed = ERROR_DISK_FULL;
         struct stat facts {};
         static_cast<void>(lstat(component.files.front().c_str(), &facts));
-        // Each may take half of what is left: none is left without. Users without an account, of which one
-        // person may have thousands, have it together.
-        const uid_t user = accountBySid(sidOfUser(facts.st_uid)) ? facts.st_uid : withoutAccount;
+        // Each may take half of what is left: none is left without.
+        const uid_t user = personOf(facts.st_uid);
         const auto begun = std::chrono::steady_clock::now();
         const auto most = restlessFiles().leftFor(user) / 2;
         const std::uintmax_t size = writer->name().empty() ? 0 : roomFor(component);

@@ -196,6 +196,22 @@ TEST(Snapshots, onlyWhatWillBeReadIsTaken) {
     EXPECT_FALSE(std::filesystem::exists(sets + "/2"));
 }
 
+// Each takes its time, which others would lose.
+TEST(Snapshots, aUserHasNoMoreThanAHundred) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    run("cd " + box.path("") +
+        " && for i in $(seq -w 101); do btrfs -q subvolume create $i; echo then >$i/file; done" +
+        " && chown 12345 ???");
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    run("cd " + box.path("") + " && for i in ???; do echo now >$i/file; done");
+    EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\100\\file"), "then\n");
+    EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\101\\file"), "now\n");
+}
+
 TEST(Snapshots, eachMountOfOneBtrfsHasItsOwn) {
     TestDisk disk("btrfs");
     if (!disk.good()) GTEST_SKIP() << disk.needs();
