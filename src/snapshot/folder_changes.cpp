@@ -197,6 +197,7 @@ VersionToRead versionToRead(std::u16string_view folder, std::u16string_view numb
     };
     const auto last = std::ranges::find_if(versions.rbegin(), versions.rend(), fits);
     if (last == versions.rend()) return {};
+    (void)snapshotsOf(*last);  // another node of a cluster may have taken it
     return {toUtf8(last->getProperty(LmProperty::LM_SNAPSHOTSET_ID)), last->number(), last->date()};
 }
 
