@@ -80,13 +80,14 @@ Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
 }
 
 // The statement of the innermost folder on the way to what is backed up.
-const ieEntry* includeFsOf(const clientOptions& options, const std::u16string& volume,
-                           std::u16string_view folder) {
+const ieImageOptions* includeFsOf(const clientOptions& options, const std::u16string& volume,
+                                  std::u16string_view folder) {
     if (!options.inclExcl) return nullptr;
     while (true) {
         const std::u16string name = volume + std::u16string(folder) + u"\\IE_FS\\IE_FS";
-        const ieEntry* entry = mxFindOptionEntry(*options.inclExcl, name, IeKind::fs, matchCase());
-        if (entry || folder.empty()) return entry;
+        const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, name, IeKind::fs, matchCase());
+        if (entry) return entry->details().imageOptions.get();
+        if (folder.empty()) return nullptr;
         folder = folder.substr(0, std::min(folder.rfind(u'\\'), folder.size()));
     }
 }
@@ -127,8 +128,13 @@ NameLimits nameLimitsOf(SessionObject& session) {
 }
 
 const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec) {
-    const ieEntry* const entry = includeFsOf(options, volumeOf(spec), spec.hl.view());
-    return entry ? entry->details().imageOptions.get() : nullptr;
+    return includeFsOf(options, volumeOf(spec), spec.hl.view());
+}
+
+const ieImageOptions* includeFsOptions(const clientOptions& options, std::u16string_view folder) {
+    constexpr std::size_t drive = 2;
+    return includeFsOf(options, std::u16string(folder.substr(0, drive)),
+                       folder.substr(std::min(drive, folder.size())));
 }
 
 void baGiveFileSpaceTables(baSpec& spec) {

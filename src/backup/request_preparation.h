@@ -26,6 +26,7 @@ NameLimits nameLimitsOf(SessionObject& session);
 // What INCLUDE.FS says for a file space or the folder of it that is backed up; null when it says
 // nothing. Lives as long as the options.
 const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec);
+const ieImageOptions* includeFsOptions(const clientOptions& options, std::u16string_view folder);
 
 // What changed since the last backup that came to its end, and while that one ran, is newer than this.
 // Dates of files are compared in steps of two seconds: in the first one a file may have changed after it

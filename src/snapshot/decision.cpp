@@ -45,9 +45,12 @@ struct Choice {
 Choice chosenBy(const clientOptions& options, const baSpec& spec) {
     const std::uint16_t source = options.setBy[static_cast<std::size_t>(OptionId::snapshotProviderFs)];
     Choice choice{options.snapshotProviderFs, (source & fromAnybody) != 0};
-    const ieImageOptions* const own = includeFsOptions(options, spec.fileSpec);
-    if (!(source & fromInterface) && own && own->given(OptionId::snapshotProviderFs))
-        choice = {own->values.snapshotProviderFs, true};
+    const std::vector<const ieImageOptions*> own = ownSnapshotOptions(options, spec);
+    const auto isGiven = [](const ieImageOptions* one) {
+        return one && one->given(OptionId::snapshotProviderFs);
+    };
+    if (!(source & fromInterface) && std::ranges::all_of(own, isGiven))
+        choice = {own.front()->values.snapshotProviderFs, true};
     if (choice.provider == SnapshotProvider::ruru) choice.provider = SnapshotProvider::vss;
     return choice;
 }
@@ -132,17 +135,6 @@ std::u16string placesOf(std::set<std::u16string> folders) {
     return places;
 }
 
-// Folders of one volume may each have a command of their own: all run, a line each.
-void addCommands(std::u16string& commands, const std::u16string& others) {
-    std::u16string_view rest = others;
-    while (const auto one = StrTok(rest, u"\n")) {
-        std::u16string_view known = commands;
-        bool isNew = true;
-        while (const auto before = StrTok(known, u"\n")) isNew &= *before != *one;
-        if (isNew) commands.append(commands.empty() ? u"" : u"\n").append(*one);
-    }
-}
-
 // One control record for each volume, whoever asked for it first.
 Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
@@ -185,6 +177,8 @@ Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionOb
         part.fileSpec = volume.top;
         SnapshotRequest& its = part.extras.get<SnapshotRequest>();
         its = {};
+        its.listed = volume.places;
+        own.listed += (own.listed.empty() ? u"" : u"\n") + volume.places;
         snapVolEntry& entry = its.volumes.emplace_back();
         entry.volumeName = volume.top.fs.view();
         entry.auxName = std::move(volume.places);

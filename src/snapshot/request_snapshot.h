@@ -78,6 +78,7 @@ struct SnapshotRequest {
     SnapshotProvider provider = SnapshotProvider::none;
     std::u16string given;  // the volume of a snapshot that somebody else has made: no other is taken
     std::vector<snapVolEntry> volumes;
+    std::u16string listed;               // a list's folders
     std::vector<std::uint32_t> handles;  // that it uses
     std::shared_ptr<SnapshotRequestor> requestor;
     BackupDest destination = BackupDest::server;             // a local one stays as a backup of its own

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
+#include <span>
 
 #include "backup/groups/component_files.h"
 #include "backup/request_preparation.h"
@@ -84,8 +85,7 @@ std::uint8_t providerTypeOf(SnapshotProvider provider) {
 
 }  // namespace
 
-SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& spec) {
-    const ieImageOptions* const own = includeFsOptions(options, spec.fileSpec);
+static SnapshotOptions snapshotOptionsWith(const clientOptions& options, const ieImageOptions* own) {
     const auto from = [&](OptionId id) -> const clientOptions& {
         return own && own->given(id) ? own->values : options;
     };
@@ -102,6 +102,39 @@ SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& s
     wanted.fsIdleWaitMinSet = idle.minimumGiven;
     wanted.fsIdleRetries = from(OptionId::snapshotFsIdleRetries).snapshotFsIdleRetries;
     wanted.useSystemProvider = options.vssUseSystemProvider;
+    return wanted;
+}
+
+std::vector<const ieImageOptions*> ownSnapshotOptions(const clientOptions& options, const baSpec& spec) {
+    const auto* const request = spec.extras.find<SnapshotRequest>();
+    if (!request || request->listed.empty()) return {includeFsOptions(options, spec.fileSpec)};
+    std::vector<const ieImageOptions*> found;
+    std::u16string_view folders = request->listed;
+    while (const auto folder = StrTok(folders, u"\n")) {
+        const ieImageOptions* const own = includeFsOptions(options, *folder);
+        if (std::ranges::find(found, own) == found.end()) found.push_back(own);
+    }
+    return found;
+}
+
+void addCommands(std::u16string& commands, const std::u16string& others) {
+    std::u16string_view rest = others;
+    while (const auto one = StrTok(rest, u"\n")) {
+        std::u16string_view known = commands;
+        bool isNew = true;
+        while (const auto before = StrTok(known, u"\n")) isNew &= *before != *one;
+        if (isNew) commands.append(commands.empty() ? u"" : u"\n").append(*one);
+    }
+}
+
+SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& spec) {
+    const std::vector<const ieImageOptions*> own = ownSnapshotOptions(options, spec);
+    SnapshotOptions wanted = snapshotOptionsWith(options, own.front());
+    for (const ieImageOptions* const other : std::span(own).subspan(1)) {
+        const SnapshotOptions its = snapshotOptionsWith(options, other);
+        addCommands(wanted.preSnapshotCmd, its.preSnapshotCmd);
+        addCommands(wanted.postSnapshotCmd, its.postSnapshotCmd);
+    }
     return wanted;
 }
 

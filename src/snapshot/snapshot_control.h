@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "backup/backup_spec.h"
 #include "base/codes.h"
@@ -13,6 +14,7 @@
 namespace zar {
 
 struct clientOptions;
+struct ieImageOptions;
 
 // Of a filer, or of the storage virtual machine that has the volume.
 struct FilerLogin {
@@ -32,6 +34,11 @@ Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec);
 
 // What the options say of snapshots; those of INCLUDE.FS hold for its file space.
 SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& spec);
+// What INCLUDE.FS says for what is backed up; for the folders of a list it may be several things. Null:
+// nothing.
+std::vector<const ieImageOptions*> ownSnapshotOptions(const clientOptions& options, const baSpec& spec);
+// Folders of one volume may each have a command of their own: all run, a line each.
+void addCommands(std::u16string& commands, const std::u16string& others);
 
 Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record);
 
