@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/files/long_path.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "object/file_names.h"
 #include "platform/files/folder.h"
 #include "platform/machine.h"
@@ -25,9 +26,21 @@ std::u16string folderAbove(const restoreSpec& spec, const std::u16string& path) 
     return path.substr(0, path.rfind(spec.srcFileSpec.space->dirDelimiter));
 }
 
+// Whether the folder that is here has the rights of then.
+bool isUnchanged(const restoreSpec& spec, const std::u16string& path, const BackupObject& then) {
+    fileSpec_t folder = spec.srcFileSpec;
+    folder.hl = folderAbove(spec, path);
+    folder.ll = path.substr(folder.hl.size());
+    attrib_t now;
+    return !spec.extras.find<LocalSource>() && fioGetAttrib(folder, now).ok() &&
+           now.dep.securityCRC == then.attrib.dep.securityCRC &&
+           now.dep.dwSecDescSize == then.attrib.dep.dwSecDescSize;
+}
+
 // False when the backup does not know the folder.
-bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
-               KnownSource& source) {
+enum class Which : bool { all, changed };
+bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path, KnownSource& source,
+               Which which = Which::all) {
     fileSpec_t stored = spec.srcFileSpec;
     stored.hl = folderAbove(spec, path);
     stored.ll = path.empty() ? u"\\" : path.substr(stored.hl.size());
@@ -40,6 +53,7 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
     std::size_t unreadable = 0;
     if (kindOf(spec)->query(restObj, spec, question, take, unreadable).failed()) return false;
     for (const BackupObject& version : versions) {
+        if (which == Which::changed && isUnchanged(spec, path, version)) continue;
         FolderRights rights;
         Sid owner;
         if (readFormerRights(restObj, spec, path, version, rights).failed() ||
@@ -56,15 +70,16 @@ bool lacksDisk(const Folder& folder) {
     return machine && machine->mounts().isMissing(folder.spelled());
 }
 
-// What is named may be gone from the folder, and that have been opened since.
-bool wasInFolderBefore(const restoreSpec& spec) {
-    if (spec.extras.find<LocalSource>() || spec.selection->hasPatterns()) return true;
+// Folders around what is named may have been opened since the backup, and much that was in there be gone. Of
+// a list only what is gone is asked for.
+bool mayBeFromBefore(const restoreSpec& spec) {
+    if (!spec.srcFileSpec.fileListEntry) return true;
     const std::u16string& top = spec.selection->top();
     const std::size_t last = std::min(top.rfind(u'\\'), top.size());
     fileSpec_t named = spec.srcFileSpec;
     named.hl = top.substr(0, last);
     named.ll = top.substr(last);
-    return !top.empty() && !psFileExists(fmGetFullName(named));
+    return !psFileExists(fmGetFullName(named));
 }
 
 const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
@@ -111,7 +126,7 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
         path = folderAbove(spec, path);
         mayBeFile = false;
     }
-    const bool isFromBefore = wasInFolderBefore(spec);
+    const bool isFromBefore = mayBeFromBefore(spec);
     const std::lock_guard guard(restObj.shared.sources->mutex);
     const KnownSource& source = find(restObj, spec, path, mayBeFile);
     if (isFromBefore && !source.isClosed && !source.isAsBefore) {
@@ -119,7 +134,7 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
         known.isAsBefore = true;
         for (std::u16string folder = path; !folder.empty() && !known.isClosed;
              folder = folderAbove(spec, folder))
-            (void)addFormer(restObj, spec, folder, known);
+            (void)addFormer(restObj, spec, folder, known, Which::changed);
     }
     return source.isClosed ? std::optional(source.owners) : std::nullopt;
 }

@@ -13,6 +13,7 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
+#include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/folder.h"
@@ -52,6 +53,12 @@ public:
             if (file.hl != folder) {  // neighbours mostly follow each other
                 folder = file.hl;
                 if (const Rc rc = findFolders(file, above); rc.failed()) return rc;
+            }
+            if (file.insDate < unknownSince_ && isGone(file)) {
+                hasGone_ = asksAll_ = true;
+                const Rc rc = findFolders(file, above);
+                asksAll_ = false;
+                if (rc.failed()) return rc;
             }
             for (const Versions* const versions : above)
                 if (const Version* const then = folderOfThen(file, *versions))
@@ -95,30 +102,34 @@ private:
             const restListEntry folder = list_.entry(i);
             if (list_.isOnlyDated(i) && !folder.spec->latest) continue;  // its other versions are asked for
             const std::u16string path = std::u16string(folder.hl).append(folder.ll);
-            folders_[path].push_back({folder.versId, folder.restoreOrder, folder.attrib, folder.objType,
-                                      folder.insDate, folder.ended, path,
-                                      fmGetFullName(getDestFileSpec(folder))});
+            folders_[path].versions.push_back({folder.versId, folder.restoreOrder, folder.attrib,
+                                               folder.objType, folder.insDate, folder.ended, path,
+                                               fmGetFullName(getDestFileSpec(folder))});
         }
-        for (auto& [path, versions] : folders_) sort(versions);
+        for (auto& [path, known] : folders_) sort(known.versions);
     }
     static void sort(Versions& versions) { std::ranges::sort(versions, std::greater(), &Version::id); }
 
+    // A list of what there is now has one record of each folder. Others are asked for where a file may be
+    // older.
     Rc findFolders(const restListEntry& file, std::vector<const Versions*>& above) {
         above.clear();
+        unknownSince_ = {};
         const std::size_t top = file.spec->destFileSpec ? file.spec->destFileSpec->hl.size() : 0;
         std::u16string to(file.destHl);
         for (std::u16string path(file.hl); !path.empty(); path.resize(path.rfind(u'\\'))) {
-            auto known = folders_.find(path);
-            if (known == folders_.end()) {
-                known = folders_.emplace(path, Versions()).first;
-                if (to.size() > top || hasOld_)
-                    if (const Rc rc =
-                            askFor(file, path, to.size() > top ? to : std::u16string(), known->second);
-                        rc.failed())
-                        return rc;
+            const auto [known, isNew] = folders_.try_emplace(path);
+            auto& [versions, areAll] = known->second;
+            const bool isBelow = to.size() > top;
+            if ((asksAll_ && !areAll) || (isNew && (isBelow || hasOld_))) {
+                areAll = asksAll_ || hasOld_;
+                versions.clear();
+                if (const Rc rc = askFor(file, path, isBelow ? to : std::u16string(), versions); rc.failed())
+                    return rc;
             }
-            if (to.size() > top) to.resize(to.rfind(u'\\'));
-            const Versions& versions = known->second;
+            if (isBelow) to.resize(to.rfind(u'\\'));
+            if (!areAll && !hasOld_)
+                unknownSince_ = std::max(unknownSince_, versions.empty() ? neverDate : versions.front().came);
             if (std::ranges::any_of(versions,
                                     [&](const Version& one) { return !one.hasRightsOf(versions.front()); }))
                 above.push_back(&versions);
@@ -159,7 +170,7 @@ private:
                 file.spec->fileRun->folders.know(place, openFolder(held->nameOf()).get());
         }
         const std::uint32_t owner = held ? held->facts().stx_uid : 0;
-        if (!hasOld_ && (owner == 0 || sidOfUser(owner) == tokenUser())) return {};
+        if (!hasOld_ && !asksAll_ && (owner == 0 || sidOfUser(owner) == tokenUser())) return {};
         const BackupQuery question{.spec = stored,
                                    .objType = ObjType::directory,
                                    .node = file.spec->nodeName,
@@ -213,18 +224,19 @@ private:
     // Files that lay in the folder of `then`, and come into the one of `now`.
     Rc protect(const Version& then, const Version& now, const std::vector<std::size_t>& files) {
         const bool isThere = !then.place.empty() && psFileExists(then.place);  // else it comes back
-        if (!isThere && !hasOld_) return {};
+        if (!isThere && !hasOld_ && !hasGone_) return {};
         const restListEntry first = list_.entry(files.front());
         FolderRights rights, present;
         if (const Rc rc = readRights(*first.spec, then, rights); rc.failed()) return rc;
         if (isThere &&
             wasClosedToOwner(then.held ? then.held->nameOf() : then.place, rights, first.hasDestination))
             return leaveOut(files);
-        if (!hasOld_ || !keepsSomeOut(rights)) return {};
+        if ((!hasOld_ && !hasGone_) || !keepsSomeOut(rights)) return {};
         if (const Rc rc = readRights(*first.spec, now, present); rc.failed()) return rc;
         if (!letsInMore(present, rights) || isBehindClosed(then.place, rights)) return {};
         for (const std::size_t i : files)
-            if (const restListEntry file = list_.entry(i); isOld(file) && file.spec->fileRun)
+            if (const restListEntry file = list_.entry(i);
+                file.spec->fileRun && (isOld(file) || isGone(file)))
                 file.spec->fileRun->wasClosed(fmGetFullName(getDestFileSpec(file)));
         return {};
     }
@@ -242,11 +254,27 @@ private:
 
     restoreObj& restObj_;
     RestoreList& list_;
-    bool hasOld_ = false;                         // files that were in their folders then, and are not now
-    std::map<std::u16string, Versions> folders_;  // by their paths at the server, the newest first
+    bool hasOld_ = false;  // files that were in their folders then, and are not now
+    bool hasGone_ = false, asksAll_ = false;
+    dsDate
+        unknownSince_;  // older files may have lain in another folder of the path than the one that is known
+    struct Known {
+        Versions versions;  // the newest first
+        bool areAll = false;
+    };
+    std::map<std::u16string, Known> folders_;  // by their paths at the server
 };
 
 }  // namespace
+
+bool isGone(const restListEntry& file) {
+    const restoreSpec& spec = *file.spec;
+    if (!spec.destFileSpec || !spec.fileRun || !spec.fileRun->source.isThisComputer) return false;
+    fileSpec_t source = spec.srcFileSpec;
+    source.hl = file.hl;
+    source.ll = file.ll;
+    return fioCheckFileAccess(source) == rc::notFound;
+}
 
 bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed) {
     const FileHandle here = openFolder(folder);

@@ -15,6 +15,10 @@ namespace zar {
 // Leaves such files of a sorted list of versions out, and tells of them.
 Rc leaveOutOfOthersFolders(restoreObj& restObj);
 
+// It comes to another place, and is here no more: its folder may be another one by now, in the backup as
+// well.
+bool isGone(const restListEntry& file);
+
 using FolderRights = std::vector<std::uint8_t>;
 // What this version of a folder, which has the path at the server, says of them.
 Rc readFormerRights(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
