@@ -14,7 +14,6 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
-#include "platform/files/file_identity.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
@@ -48,20 +47,19 @@ Rc refuseLostKey(const ObjectStore& store) {
 
 }  // namespace
 
-ObjectStore::ObjectStore(std::u16string_view directory, std::uint64_t containerSize)
-    : catalogues(std::u16string(directory) + u"\\catalogue.db"),
-      containers(std::u16string(directory) + u"\\data", containerSize, vault),
+ObjectStore::ObjectStore(const StoreFolder& opened, std::uint64_t containerSize)
+    : folder(opened),
+      catalogues(folder),
+      containers(folder, containerSize, vault),
       sessions(mostSessions()),
-      marks(std::u16string(directory) + u"\\marks"),
-      directory_(directory) {}
+      marks(folder) {}
 
 Rc ObjectStore::enter(bool alone) {
-    if (const std::string strange = strangePartText(directory_); !strange.empty()) {
+    if (const Rc rc = folder.open(); rc.failed()) return rc;
+    if (const std::string strange = strangePartText(path({})); !strange.empty()) {
         (void)errorLogWrite(strange + '\n');
         return rc::accessDenied;
     }
-    // What lies here was protected where it came from.
-    if (const Rc rc = psCreatePrivateDir(directory_); rc.failed()) return rc;
     if (const Rc rc = psCreatePrivateDir(path(u"data")); rc.failed()) return rc;
     if (const Rc rc = refuseLostKey(*this); rc.failed()) return rc;
     if (const Rc rc = vault.open(path(u"key")); rc.failed()) return rc;
@@ -74,7 +72,7 @@ Rc ObjectStore::enter(bool alone) {
     const bool isTaken = GetLastError() == ERROR_LOCK_VIOLATION;
     (void)use_.close();
     if (isTaken) return rc::fileInUse;
-    nlPrintf(17400, typedPathOf(directory_));
+    nlPrintf(17400, typedPathOf(directory()));
     return rc::ioFailure;
 }
 
@@ -100,23 +98,27 @@ Rc ObjectStore::open() {
         if (rc.failed()) (void)use_.close();
         return rc;
     };
-    Rc rc;
-    for (int tries = 0; tries < 2; ++tries) {
-        const FileIdentity folder = identityOf(LinuxPath(directory_).c_str());
-        rc = openParts();
-        if (!identityOf(LinuxPath(directory_).c_str()).isSurelyNot(folder)) break;
-        // Other backups have taken the place of these: the catalogue may be theirs, and the key is not.
-        catalogues.clear();
-        (void)use_.close();
-        rc = rc::dbCannotOpen;
-    }
+    const bool wasHeld = folder.opened() != nullptr;
+    const Rc rc = openParts();
     open_ = rc.ok();
+    if (!open_) leave(wasHeld);
     return rc;
 }
 
 Rc ObjectStore::openAlone() {
     std::lock_guard lock(mutex_);
-    return open_ ? rc::fileInUse : enter(true);
+    if (open_) return rc::fileInUse;
+    const bool wasHeld = folder.opened() != nullptr;
+    const Rc rc = enter(true);
+    if (rc.failed()) leave(wasHeld);
+    return rc;
+}
+
+// The next try may find another folder there, unless this one was given.
+void ObjectStore::leave(bool wasHeld) {
+    if (wasHeld) return;
+    catalogues.clear();
+    folder.close();
 }
 
 Rc ObjectStore::openCatalogue() {
@@ -128,8 +130,8 @@ Rc ObjectStore::openCatalogue() {
         if (const Rc rc = containers.list(all); rc.failed()) return rc;
         // Another process may have made both meanwhile, the catalogue first.
         if (!all.empty() && !psFileExists(database)) {
-            (void)errorLogWrite(
-                formatNarrow("The storage server's catalogue '%s' is missing.\n", typedPathOf(database)));
+            (void)errorLogWrite(formatNarrow("The storage server's catalogue '%s' is missing.\n",
+                                             typedPathOf(directory() + u"\\catalogue.db")));
             return rc::dbCorrupt;
         }
         if (const Rc rc = ObjectCatalogue::create(database); rc.failed()) return rc;
@@ -218,6 +220,7 @@ void ObjectStore::close() {
     catalogues.shareTurnsBy(nullptr);
     (void)turns_.close();
     (void)use_.close();
+    folder.close();
     open_ = false;
 }
 

@@ -25,12 +25,15 @@
 #include "storage/server_mark.h"
 #include "storage/server_messages.h"
 #include "storage/server_processes.h"
+#include "storage/store_folder.h"
 
 namespace zar {
 
 class ObjectStore {
 public:
-    ObjectStore(std::u16string_view directory, std::uint64_t containerSize);
+    ObjectStore(std::u16string_view directory, std::uint64_t containerSize)
+        : ObjectStore(StoreFolder(directory), containerSize) {}
+    ObjectStore(const StoreFolder& opened, std::uint64_t containerSize);
 
     // Makes what is missing. An older catalogue learns what it does not know. rc::fileInUse while somebody
     // repairs the store, rc::dbCorrupt when its catalogue is missing or damaged.
@@ -55,9 +58,10 @@ public:
     // that may no longer act for another one.
     void endShutOut();
 
-    const std::u16string& directory() const { return directory_; }
-    std::u16string path(std::u16string_view name) const { return directory_ + u'\\' + std::u16string(name); }
+    const std::u16string& directory() const { return folder.path(); }  // for people
+    std::u16string path(std::u16string_view name) const { return folder.nameOf(name); }
 
+    StoreFolder folder;
     std::atomic<bool> changed{false};  // something was committed
     KeyVault vault;
     CataloguePool catalogues;
@@ -72,10 +76,10 @@ public:
 
 private:
     Rc enter(bool alone);
+    void leave(bool wasHeld);
     Rc openCatalogue();
     Rc catchUp(ObjectCatalogue& catalogue);
 
-    const std::u16string directory_;
     std::mutex mutex_;
     bool open_ = false;
     FileHandle use_;  // of the key: it is locked as long as the store is open

@@ -52,7 +52,7 @@ std::size_t ServerMarks::clear() const {
     std::size_t left = 0;
     DirectoryReader reader;
     DirectoryEntry entry;
-    if (reader.open(folder_) != 0) return 0;
+    if (reader.open(folder()) != 0) return 0;
     while (reader.next(entry)) {
         if (unixSeconds(steps(entry.lastWriteTime)) + goodFor.count() < secondsNow())
             old.push_back(entry.name);
@@ -67,7 +67,7 @@ std::size_t ServerMarks::clear() const {
 }
 
 std::u16string ServerMarks::leave() const {
-    if (psCreatePrivateDir(folder_).failed() || clear() >= mostMarks) return {};
+    if (psCreatePrivateDir(folder()).failed() || clear() >= mostMarks) return {};
     std::array<std::uint8_t, markLetters / 2> random;
     if (utRand(random).failed()) return {};
     std::u16string mark;

@@ -9,11 +9,13 @@
 #include <string>
 #include <string_view>
 
+#include "storage/store_folder.h"
+
 namespace zar {
 
 class ServerMarks {
 public:
-    explicit ServerMarks(std::u16string_view folder) : folder_(folder) {}
+    explicit ServerMarks(const StoreFolder& store) : store_(store) {}
 
     // The server's part. Empty when nothing can be left.
     std::u16string leave() const;
@@ -22,9 +24,10 @@ public:
 
 private:
     std::size_t clear() const;
-    std::u16string pathOf(std::u16string_view mark) const { return folder_ + u'\\' + std::u16string(mark); }
+    std::u16string folder() const { return store_.nameOf(u"marks"); }
+    std::u16string pathOf(std::u16string_view mark) const { return folder() + u'\\' + std::u16string(mark); }
 
-    const std::u16string folder_;
+    const StoreFolder& store_;
     std::mutex mutex_;
     std::chrono::steady_clock::time_point knownUntil_{};
 };

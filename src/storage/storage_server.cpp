@@ -29,8 +29,8 @@
 namespace zar {
 
 struct StorageServer::State {
-    State(std::u16string_view directory, StorageSettings given)
-        : store(directory, given.containerSize), settings(store, std::move(given)) {}
+    State(const StoreFolder& folder, StorageSettings given)
+        : store(folder, given.containerSize), settings(store, std::move(given)) {}
 
     Rc open() {
         const Rc rc = store.open();
@@ -125,7 +125,10 @@ struct StorageServer::State {
 };
 
 StorageServer::StorageServer(std::u16string_view directory, StorageSettings settings)
-    : state_(std::make_unique<State>(directory, std::move(settings))) {}
+    : StorageServer(StoreFolder(directory), std::move(settings)) {}
+
+StorageServer::StorageServer(const StoreFolder& folder, StorageSettings settings)
+    : state_(std::make_unique<State>(folder, std::move(settings))) {}
 
 StorageServer::~StorageServer() {
     stop();
@@ -143,6 +146,8 @@ bool StorageServer::isOutdated() {
 }
 
 bool StorageServer::isGone() {
+    const FolderPtr folder = state_->store.folder.opened();
+    if (folder && hasLeft(*folder)) return true;
     CataloguePool::Lease catalogue;
     return state_->store.catalogues.borrow(catalogue).ok() && catalogue->sql().isGone();
 }

@@ -33,12 +33,15 @@ namespace zar {
 
 class LogListener;
 class ReceivedVerb;
+class StoreFolder;
 class TlsServer;
 struct StoreRepair;
 
 class StorageServer {
 public:
     explicit StorageServer(std::u16string_view directory, StorageSettings settings = {});
+    // Where it is open, no other one is served, whatever has its name by then.
+    explicit StorageServer(const StoreFolder& folder, StorageSettings settings = {});
     ~StorageServer();  // stops
     StorageServer(const StorageServer&) = delete;
     StorageServer& operator=(const StorageServer&) = delete;

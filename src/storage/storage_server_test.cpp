@@ -456,13 +456,7 @@ TEST_F(StorageServerTest, storesNothingWhereNobodyWouldFindIt) {
     std::filesystem::copy(away, here, std::filesystem::copy_options::recursive);  // another one in its place
     EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);
     std::filesystem::resize_file(here + "/data/00000001", 0);
-    (void)client->retrieve({stored});
-    EXPECT_EQ(client->ends, std::vector<int>{abortReason::damagedData});
-    SqlDatabase sql;
-    ASSERT_EQ(sql.open(u"C:\\away\\catalogue.db"), Rc());
-    Rc rc;
-    EXPECT_EQ(sql.value(rc, "SELECT count(*) FROM versions WHERE flags & ?", StoredVersion::isDamaged), 0)
-        << "what the other one lacks";
+    EXPECT_EQ(client->retrieve({stored}), std::vector<std::string>{"one"}) << "which the other one lacks";
 }
 
 TEST_F(StorageServerTest, aContainerThatWasDeletedGetsNoMore) {

@@ -227,6 +227,15 @@ std::optional<std::u16string> psFileLocalName(std::u16string_view path) {
 }
 
 Rc psFileCreateDir(std::u16string_view path) {
+    if (path.starts_with(folderByNumber)) {  // that is open
+        DWORD error = 0;
+        for (std::size_t end = path.find(u'\\', folderByNumber.size()); end != path.npos;) {
+            end = path.find(u'\\', end + 1);
+            if (!uc_CreateDirectory(path.substr(0, end), error) && error != ERROR_ALREADY_EXISTS)
+                return TransWin32RC(error, u"psFileCreateDir");
+        }
+        return {};
+    }
     const std::optional<std::u16string> local = psFileLocalName(path);
     if (!local) return rc::invalidParameter;
     if (local->size() == 2) return {};

@@ -62,6 +62,21 @@ TEST(Folder, staysTheSameWhateverItsNameLeadsTo) {
     EXPECT_TRUE(Folder::opened(closed));
 }
 
+TEST(Folder, namesInItLeadThroughNoLink) {
+    const TestMachine box;
+    box.write("store/data/f", "its own");
+    box.write("other/f", "another one's");
+    std::filesystem::create_directory_symlink(box.linuxPath("other"), box.linuxPath("store/link"));
+    DWORD error = 0;
+    const FolderPtr store = Folder::open(u"C:\\store", Folder::Links::refuse, error);
+    ASSERT_TRUE(store);
+    EXPECT_EQ(take(openPath(store->nameOf(u"data\\f"))), "its own");
+    DirectoryEntry entry;
+    EXPECT_NE(readEntry(store->nameOf(u"link\\f"), entry), 0u);
+    EXPECT_EQ(readEntry(store->nameOf(u"gone\\f"), entry), ERROR_PATH_NOT_FOUND);
+    EXPECT_EQ(typedPathOf(store->nameOf(u"data\\f")), box.linuxPath("store/data/f"));
+}
+
 TEST(Folder, isReadByWhomItLetsReadAlone) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const TestMachine box;

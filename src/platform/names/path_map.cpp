@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "platform/errors.h"
+#include "platform/files/object_ref.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/folded_path.h"
@@ -269,6 +270,12 @@ std::u16string windowsPathOf(std::string_view typed) {
 std::string typedPathOf(std::u16string_view path) {
     std::u16string_view rest = path;
     std::string typed;
+    if (rest.starts_with(folderByNumber)) {
+        const std::size_t end = std::min(rest.find(u'\\', folderByNumber.size()), rest.size());
+        const int number = leadingNumber(toUtf8(rest.substr(folderByNumber.size())), -1);
+        return typedPathOf(
+            pathMap().toWindows(ObjectRef(number, true).currentPath()).append(rest.substr(end)));
+    }
     if (rest.starts_with(u"\\\\?\\")) rest.remove_prefix(4);
     const Volume* volume = nullptr;
     if (rest.size() >= 2 && rest[1] == u':') {
@@ -410,6 +417,16 @@ void LinuxPath::read(std::u16string_view path) {
         appendNames(path.substr(end), true);
         if (size_ < name_) append("/.");
         held_ = true;
+        // Names in a folder that is open lead through no link, however many there are.
+        const std::string below = name();
+        if (const std::size_t last = below.rfind('/'); !error_ && last != below.npos) {
+            Descriptor folder = openGuarded(folder_, below.substr(0, last), O_PATH | O_DIRECTORY,
+                                            RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
+            if (folder.open())
+                hold(std::move(folder), below.substr(last + 1));
+            else
+                error_ = errno == ENOENT || errno == ENOTDIR ? ERROR_PATH_NOT_FOUND : whyNotReached();
+        }
         return;
     }
     const PathMap& map = pathMap();

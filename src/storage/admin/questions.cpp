@@ -178,14 +178,15 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
                                {"Hardware", 24}});
     SqlRows rows = catalogue.sql().query(
         "SELECT name, platform, lastAccess, keysSet, locked, administrator, id, "
-        "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id), hardware "
+        "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id), "
+        "hardware "
         "FROM nodes ORDER BY name");
     while (rows.next())
         if (pattern.matches(rows.text(0)))
             listing.row(rows.text(0), inLinuxWords(rows.text(1)), Moment{rows.number(7)},
                         Moment{rows.number(2)}, Day{rows.number(3)}, yesOr(rows.number(4) != 0),
-                        yesOr(rows.number(5) != 0),
-                        yesOr(isNewNode(catalogue, rows.number(6), secondsNow())), rows.text(8));
+                        yesOr(rows.number(5) != 0), yesOr(isNewNode(catalogue, rows.number(6), secondsNow())),
+                        rows.text(8));
     return listing.end(rows.result(), command, "node");
 }
 
@@ -249,7 +250,7 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
     if (listing.found() && rc.ok() && command.operand(1).empty()) rc = addShared(catalogue, command, listing);
     std::string disk;
     ULARGE_INTEGER left{}, room{};
-    if (GetDiskFreeSpaceExW(question.store.directory().c_str(), &left, &room, nullptr))
+    if (GetDiskFreeSpaceExW(question.store.path({}).c_str(), &left, &room, nullptr))
         disk = formatNarrow("The server's disk has %llu MB left of %llu MB.", left.QuadPart / 1'000'000,
                             room.QuadPart / 1'000'000);
     return listing.end(rc, command, "backup", disk);

@@ -72,7 +72,16 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
 }
 
 Rc ObjectCatalogue::open(std::u16string_view path) {
-    if (const Rc rc = sql_.open(path); rc.failed()) return rc;
+    const Rc rc = sql_.open(path);
+    return rc.ok() ? settle() : rc;
+}
+
+Rc ObjectCatalogue::open(const FolderPtr& folder, std::u16string_view name) {
+    const Rc rc = sql_.open(folder, name);
+    return rc.ok() ? settle() : rc;
+}
+
+Rc ObjectCatalogue::settle() {
     Rc rc;
     std::optional<std::int64_t> version;
     {
@@ -391,7 +400,7 @@ std::string ObjectCatalogue::pathOf(std::uint64_t id) {
 }
 
 Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
-    if (sql_.isGone()) return rc::dbCannotOpen;  // its data is elsewhere, too
+    if (sql_.isGone()) return rc::dbCannotOpen;  // with its data, or on the way
     Rc rc = sql_.run("UPDATE versions SET flags = flags | ?1 WHERE id = ?2 AND flags & ?1 = 0",
                      StoredVersion::isDamaged, id);
     if (rc.failed() || sql_.changes() == 0) return rc;
@@ -458,15 +467,8 @@ Rc CataloguePool::borrow(Lease& lease) {
         }
     }
     auto catalogue = std::make_unique<ObjectCatalogue>();
-    if (const Rc rc = catalogue->open(path_); rc.failed()) return rc;
-    {
-        // Somebody may have put other backups here, to which the open containers don't belong.
-        std::lock_guard lock(mutex_);
-        const FileIdentity identity = catalogue->sql().identity();
-        if (identity.isSurelyNot(identity_)) return rc::dbCannotOpen;
-        // One that is only read does not stay open: its disk may come back under another number.
-        if (identity_.disk == 0 && catalogue->sql().canWrite()) identity_ = identity;
-    }
+    const Rc rc = folder_.opened() ? catalogue->open(folder_.opened(), u"catalogue.db") : rc::dbCannotOpen;
+    if (rc.failed()) return rc;
     catalogue->sql().queueAt(turns_, interrupted_);
     lease.catalogue_ = std::move(catalogue);
     return {};
@@ -481,7 +483,6 @@ void CataloguePool::giveBack(std::unique_ptr<ObjectCatalogue> catalogue) {
 void CataloguePool::clear() {
     std::lock_guard lock(mutex_);
     free_.clear();
-    identity_ = {};
 }
 
 }  // namespace zar

@@ -22,6 +22,7 @@
 #include "base/text/ds_date.h"
 #include "options/policy/policy_set.h"
 #include "storage/catalogue/sqlite.h"
+#include "storage/store_folder.h"
 #include "wire/codes.h"
 #include "wire/header.h"
 
@@ -159,6 +160,7 @@ public:
     static Rc create(std::u16string_view path);
     // One of an earlier version of this server gets what it lacks. rc::dbCorrupt for a damaged one,
     // rc::dbDownlevel for one of a later version; both stay as they are.
+    Rc open(const FolderPtr& folder, std::u16string_view name);
     Rc open(std::u16string_view path);
 
     // Reads everything. rc::dbCorrupt for damage.
@@ -205,6 +207,7 @@ public:
 
 private:
     std::string pathOf(std::uint64_t id);  // as people type it
+    Rc settle();
     Rc upgrade();
     Rc numberClasses(PolicySet& policy);
     Rc dateActivation(PolicySet& policy);
@@ -225,7 +228,7 @@ Seconds secondsNow();
 
 class CataloguePool {
 public:
-    explicit CataloguePool(std::u16string_view path) : path_(path) {}
+    explicit CataloguePool(const StoreFolder& folder) : folder_(folder) {}
 
     class Lease {
     public:
@@ -253,12 +256,11 @@ public:
 private:
     void giveBack(std::unique_ptr<ObjectCatalogue> catalogue);
 
-    const std::u16string path_;
+    const StoreFolder& folder_;
     WriteTurns turns_;
     std::atomic<bool> interrupted_{false};
     std::mutex mutex_;
     std::vector<std::unique_ptr<ObjectCatalogue>> free_;
-    FileIdentity identity_;  // of all that are open
 };
 
 }  // namespace zar

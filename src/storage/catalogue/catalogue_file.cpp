@@ -7,10 +7,10 @@
 #include <cstdint>
 #include <cstring>
 #include <new>
+#include <string>
 #include <vector>
 
 #include "base/crc32.h"
-#include "platform/files/file_identity.h"
 #include "platform/files/mappings.h"
 #include "platform/files/sqlite_calls.h"
 
@@ -25,7 +25,6 @@ sqlite3_vfs* system() {
     static sqlite3_vfs* const own = [] {
         sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
         found->xSetSystemCall(found, "fchown", reinterpret_cast<sqlite3_syscall_ptr>(giveEmptyLog));
-        found->xSetSystemCall(found, "open", reinterpret_cast<sqlite3_syscall_ptr>(openNoted));
         return found;
     }();
     return own;
@@ -41,7 +40,6 @@ struct CheckedFile {
     };
     std::vector<Region> index;  // of the log: memory that is a file, and that processes share
     const char* name;           // SQLite's, as long as the file is open
-    FileIdentity identity;
 
     sqlite3_file* real() { return reinterpret_cast<sqlite3_file*>(this + 1); }
     static CheckedFile& of(sqlite3_file* file) { return *reinterpret_cast<CheckedFile*>(file); }
@@ -106,8 +104,8 @@ int lock(sqlite3_file* file, Arguments... arguments) {
 
 int controlFile(sqlite3_file* file, int request, void* argument);
 
-// Whether other backups have taken the place of these. SQLite finds the log and its index by their names:
-// those belong to the others then.
+// Whether another catalogue was put into the folder. SQLite finds the log by its name: it belongs to the
+// other one then.
 bool hasMoved(sqlite3_file* file) {
     int moved = 0;
     (void)controlFile(file, SQLITE_FCNTL_HAS_MOVED, &moved);
@@ -118,10 +116,6 @@ int controlFile(sqlite3_file* file, int request, void* argument) {
     const CheckedFile& self = CheckedFile::of(file);
     if (request == hasChecks)
         *static_cast<bool*>(argument) = self.hasChecks;
-    else if (request == identity)
-        *static_cast<FileIdentity*>(argument) = self.identity;
-    else if (request == SQLITE_FCNTL_HAS_MOVED && identityOf(self.name).isSurelyNot(self.identity))
-        *static_cast<int*>(argument) = 1;  // SQLite does not look which disk it is
     else if (request == SQLITE_FCNTL_PERSIST_WAL && hasMoved(file))
         *static_cast<int*>(argument) = 1;  // it asks whether to leave the log
     else
@@ -142,7 +136,6 @@ int mapIndex(sqlite3_file* file, int region, int size, int extend, void volatile
                                                                                         extend, memory);
     if (code == SQLITE_IOERR_SHMSIZE && errno == EIO) return SQLITE_IOERR_WRITE;  // no lack of room
     if (code != SQLITE_OK || !*memory) return code;
-    if (region == 0 && hasMoved(file)) return SQLITE_CANTOPEN;
     const CheckedFile::Region mapped{const_cast<void*>(*memory), static_cast<std::size_t>(size)};
     keepMapped(mapped.start, mapped.size);
     CheckedFile::of(file).index.push_back(mapped);
@@ -152,8 +145,11 @@ int mapIndex(sqlite3_file* file, int region, int size, int extend, void volatile
 }
 
 int unmapIndex(sqlite3_file* file, int remove) {
-    CheckedFile::of(file).index.clear();
-    return pass<&sqlite3_io_methods::xShmUnmap, int>(file, remove);
+    CheckedFile& self = CheckedFile::of(file);
+    self.index.clear();
+    // SQLite would remove it by the name that the first connection had for it, whose folder may be closed.
+    if (remove) (void)system()->xDelete(system(), (std::string(self.name) + "-shm").c_str(), 0);
+    return pass<&sqlite3_io_methods::xShmUnmap, int>(file, 0);
 }
 
 // SQLite expects no failure there. On btrfs a full disk has no room for changes either.
@@ -270,12 +266,9 @@ constexpr Methods emptyMethods = {
 
 int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, const Methods& methods) {
     CheckedFile& self = *new (file) CheckedFile{};
-    static_cast<void>(takeOpened());
     const int code = system()->xOpen(system(), name, self.real(), flags, outFlags);
     if (self.real()->pMethods) self.base.pMethods = &methods;  // else there is nothing to close
     self.name = name;
-    self.identity = takeOpened();
-    if (self.identity.disk == 0) self.identity = identityOf(name);  // it had the file open
     // A new one will have them, and its first page may come last.
     sqlite3_int64 size = 0;
     if (code == SQLITE_OK && self.real()->pMethods->xFileSize(self.real(), &size) == SQLITE_OK)
@@ -283,22 +276,12 @@ int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, 
     return code;
 }
 
-bool isOthers(const char* log) {
-    return hasMoved(sqlite3_database_file_object(log));
-}
-
 int openForAll(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
     if (flags & SQLITE_OPEN_MAIN_DB) return openChecked(file, name, flags, outFlags, sharedMethods);
     // No journal of ours names one for several databases. SQLite deletes what somebody else's journal names
     // so.
     if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN;
-    const int code = system()->xOpen(system(), name, file, flags, outFlags);
-    // Either would change the database.
-    const bool isLog = (flags & (SQLITE_OPEN_WAL | SQLITE_OPEN_MAIN_JOURNAL)) != 0;
-    if (code != SQLITE_OK || !isLog || !isOthers(name)) return code;
-    if (file->pMethods) (void)file->pMethods->xClose(file);
-    file->pMethods = nullptr;
-    return SQLITE_CANTOPEN;
+    return system()->xOpen(system(), name, file, flags, outFlags);
 }
 
 int openToRead(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
@@ -308,14 +291,20 @@ int openToRead(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, in
     flags = (flags & ~writing) | SQLITE_OPEN_READONLY;
     if (flags & SQLITE_OPEN_MAIN_DB) return openChecked(file, name, flags, outFlags, readingMethods);
     const int code = system()->xOpen(system(), name, file, flags, outFlags);
-    if (code == SQLITE_OK) return isOthers(name) ? SQLITE_CANTOPEN : code;
+    if (code == SQLITE_OK) return code;
     // Without one that can't be opened now the catalogue would be as it was some time ago.
     int hasContent = 0;
-    if (system()->xAccess(system(), name, SQLITE_ACCESS_EXISTS, &hasContent) != SQLITE_OK || hasContent ||
-        isOthers(name))
+    if (system()->xAccess(system(), name, SQLITE_ACCESS_EXISTS, &hasContent) != SQLITE_OK || hasContent)
         return code;
     file->pMethods = &emptyMethods;
     if (outFlags) *outFlags = flags;
+    return SQLITE_OK;
+}
+
+int keepName(sqlite3_vfs*, const char* name, int room, char* whole) {
+    const std::size_t size = std::strlen(name) + 1;
+    if (size > static_cast<std::size_t>(room)) return SQLITE_CANTOPEN;
+    std::memcpy(whole, name, size);
     return SQLITE_OK;
 }
 
@@ -327,6 +316,7 @@ const char* registered(sqlite3_vfs& vfs, const char* name, Open open) {
     vfs.zName = name;
     vfs.szOsFile += static_cast<int>(sizeof(CheckedFile));
     vfs.xOpen = open;
+    vfs.xFullPathname = keepName;
     return sqlite3_vfs_register(&vfs, 0) == SQLITE_OK ? name : nullptr;
 }
 

@@ -4,6 +4,9 @@
 // A catalogue can also be read where nothing can be written, from a full disk or one that is
 // mounted read-only: without a lock file and without a log of its own. What a writer that was
 // killed has left in the log counts all the same.
+//
+// Names are taken as they are, for they lie in a folder that is open: SQLite would look for its path, and
+// find whatever has that by then.
 #pragma once
 
 namespace zar::catalogueFile {
@@ -14,9 +17,6 @@ inline constexpr int reservedBytes = 4;
 
 // For sqlite3_file_control, with a bool: whether the file has checksums.
 inline constexpr int hasChecks = 0x5A41;
-
-// With a FileIdentity: which file it is.
-inline constexpr int identity = 0x5A42;
 
 // Names for sqlite3_open_v2.
 const char* forAll();

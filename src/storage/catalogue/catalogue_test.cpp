@@ -147,20 +147,7 @@ TEST(Catalogue, anOldOneKeepsEveryVersion) {
     EXPECT_EQ(client.retrieve({301}), std::vector<std::string>{"data"});
 }
 
-TEST(Catalogue, otherBackupsInItsPlaceAreNotLent) {
-    TestProcess process;
-    const std::string folder = process.machine.linuxPath("storage");
-    std::filesystem::create_directories(folder);
-    const std::u16string path = u"C:\\storage\\catalogue.db";
-    ASSERT_EQ(ObjectCatalogue::create(path), Rc());
-    CataloguePool pool(path);
-    CataloguePool::Lease first, second, third;
-    ASSERT_EQ(pool.borrow(first), Rc());
-    ASSERT_EQ(pool.borrow(second), Rc());
-    std::filesystem::rename(folder, folder + "-away");
-    std::filesystem::copy(folder + "-away", folder);
-    EXPECT_EQ(pool.borrow(third), rc::dbCannotOpen);
-}
+// --- Whoever may change the folder around a store exchanges it for one of his ---
 
 std::string placeOfBackups;  // from where they go once
 
@@ -172,7 +159,23 @@ int exchangeBackups(sqlite3*, char**, const void*) {
     return SQLITE_OK;
 }
 
-TEST(Catalogue, isNotReadWithTheLogOfOthersThatTakeItsPlace) {
+// As soon as the next catalogue is open: its log and the containers are still to come.
+class ExchangesBackups {
+public:
+    explicit ExchangesBackups(const std::string& folder) {
+        placeOfBackups = folder;
+        sqlite3_auto_extension(exchange_);
+    }
+    ~ExchangesBackups() {
+        sqlite3_cancel_auto_extension(exchange_);
+        EXPECT_TRUE(placeOfBackups.empty());
+    }
+
+private:
+    void (*const exchange_)() = reinterpret_cast<void (*)()>(exchangeBackups);
+};
+
+TEST(Catalogue, isReadWithTheLogOfItsOwnFolder) {
     TestProcess process;
     const std::string making = process.machine.linuxPath("making"),
                       folder = process.machine.linuxPath("storage");
@@ -190,18 +193,61 @@ TEST(Catalogue, isNotReadWithTheLogOfOthersThatTakeItsPlace) {
         sql.close();
         std::filesystem::remove_all(making);
     }
-    // Between the database and its log.
-    const auto exchange = reinterpret_cast<void (*)()>(exchangeBackups);
-    placeOfBackups = folder;
-    sqlite3_auto_extension(exchange);
     SqlDatabase sql;
-    const Rc opened = sql.open(u"C:\\storage\\catalogue.db");
-    sqlite3_cancel_auto_extension(exchange);
-    ASSERT_TRUE(placeOfBackups.empty());
-    ASSERT_EQ(opened, Rc());
+    {
+        const ExchangesBackups exchanges(folder);
+        ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    }
     Rc rc;
-    EXPECT_EQ(sql.value(rc, "SELECT number FROM classes"), 2);
-    EXPECT_EQ(sql.value(rc, "SELECT value FROM facts WHERE name = 'logged'"), 2);
+    EXPECT_EQ(sql.value(rc, "SELECT number FROM classes"), 1);
+    EXPECT_EQ(sql.value(rc, "SELECT value FROM facts WHERE name = 'logged'"), 1);
+    EXPECT_TRUE(sql.isGone());
+}
+
+TEST(Catalogue, nothingGoesToBackupsThatTakeTheirPlace) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage"), other = folder + "-other";
+    const auto contentOfAll = [](const std::string& store) {
+        std::map<std::string, std::string> all;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(store))
+            if (entry.is_regular_file()) {
+                std::ifstream file(entry.path(), std::ios::binary);
+                all[entry.path().lexically_relative(store)] = {std::istreambuf_iterator<char>(file), {}};
+            }
+        return all;
+    };
+    std::uint32_t fs = 0;
+    for (const char* const whose : {"his", "hers"}) {
+        {
+            TestStorageServer server;
+            StorageTestClient client;
+            ASSERT_EQ(client.open(server.commInfo()), Rc());
+            fs = client.addFileSpace(u"fs");
+            ASSERT_EQ(client.store(fs, u"\\", u"f", whose), 0);
+        }
+        std::filesystem::rename(folder, whose == std::string("his") ? folder + "-his" : other);
+    }
+    std::filesystem::rename(folder + "-his", folder);
+    const auto before = contentOfAll(other);
+    {
+        std::optional<ExchangesBackups> exchanges(folder);
+        TestStorageServer server;
+        exchanges.reset();
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        EXPECT_EQ(client.retrieve({client.find(fs, u"\\", u"f").at(0).id}), std::vector<std::string>{"his"});
+        // He would look for it where hers are.
+        EXPECT_NE(client.store(fs, u"\\", u"new", std::string(100'000, 'n')), 0);
+        EXPECT_TRUE(server.server().isGone());
+    }
+    EXPECT_EQ(contentOfAll(folder), before);
+    std::filesystem::rename(folder, other);
+    std::filesystem::rename(folder + "-away", folder);
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    EXPECT_EQ(client.find(fs, u"\\", u"*").size(), 1u);
+    EXPECT_EQ(client.store(fs, u"\\", u"new", "n"), 0);
 }
 
 TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
@@ -212,7 +258,9 @@ TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
     makeFirstStore(process);
     ASSERT_EQ(mount(nullptr, folder.c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
     {
-        CataloguePool pool(u"C:\\storage\\catalogue.db");
+        StoreFolder store(TestStorageServer::directory);
+        ASSERT_EQ(store.open(), Rc());
+        CataloguePool pool(store);
         CataloguePool::Lease catalogue;
         ASSERT_EQ(pool.borrow(catalogue), Rc());
         Rc rc;

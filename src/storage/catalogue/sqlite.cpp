@@ -12,6 +12,7 @@
 #include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
+#include "base/win32_rc.h"
 #include "localdb/codes.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
@@ -21,6 +22,7 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/catalogue/row_sum.h"
 #include "storage/disk_failures.h"
+#include "storage/store_folder.h"
 
 namespace zar {
 
@@ -117,10 +119,10 @@ bool lacksFiles(sqlite3* handle, int code) {
 
 // Why the disk takes no other file, if that is so. SQLite tries to read the one that it could not make then,
 // and tells that failure.
-Rc whyNoFile(std::u16string_view database) {
+Rc whyNoFile(const Folder& folder) {
     FileHandle file;
     std::u16string made;
-    const Rc rc = psCreateTempFile(file, made, database.substr(0, database.rfind(u'\\')));
+    const Rc rc = psCreateTempFile(file, made, folder.nameOf());
     DWORD ignored = 0;
     if (rc.ok()) uc_DeleteFile(made, ignored);
     return rc == rc::diskFull || rc == rc::readOnlyFileSystem ? rc : rc::success;
@@ -129,7 +131,7 @@ Rc whyNoFile(std::u16string_view database) {
 }  // namespace
 
 int SqlDatabase::connect(const char* file, const char* fileSystem) {
-    close();
+    disconnect();
     const int code = sqlite3_open_v2(file, &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, fileSystem);
     if (code != SQLITE_OK) return code;
     sqlite3_extended_result_codes(handle_, 1);
@@ -138,8 +140,17 @@ int SqlDatabase::connect(const char* file, const char* fileSystem) {
 }
 
 Rc SqlDatabase::open(std::u16string_view path) {
-    const LinuxPath name(path);
+    const std::size_t name = path.rfind(u'\\') + 1;
+    DWORD error = 0;
+    const FolderPtr folder = Folder::open(path.substr(0, name), Folder::Links::follow, error);
+    return folder ? open(folder, path.substr(name)) : TransWin32RC(error, u"database");
+}
+
+Rc SqlDatabase::open(const FolderPtr& folder, std::u16string_view file) {
+    close();
+    const LinuxPath name(folder->nameOf(file));
     if (name.error() != 0) return rc::pathNotFound;
+    folder_ = folder;
     constexpr const char* firstLook = "SELECT count(*) FROM sqlite_schema";
     const auto look = [&](const char* before) {
         const int code = sqlite3_exec(handle_, before, nullptr, nullptr, nullptr);
@@ -155,7 +166,7 @@ Rc SqlDatabase::open(std::u16string_view path) {
     const bool isReadOnly = code == SQLITE_OK && sqlite3_db_readonly(handle_, "main") == 1;
     Rc why = isReadOnly ? rc::accessDenied : code == SQLITE_OK ? rc::success : meaningOf(code);
     if (why == rc::dbCannotOpen || why == rc::accessDenied)
-        if (const Rc disk = whyNoFile(path); disk.failed()) why = disk;
+        if (const Rc disk = whyNoFile(*folder); disk.failed()) why = disk;
     constexpr Rc onlyOfWriting[] = {rc::diskFull, rc::readOnlyFileSystem, rc::ioFailure, rc::dbCannotOpen,
                                     rc::accessDenied};
     const bool readable =
@@ -220,13 +231,18 @@ Rc SqlDatabase::copyToMemory() {
         return failure(code);
     }
     const Rc why = whyReadOnly_;
-    close();
+    disconnect();
     handle_ = copy;
     whyReadOnly_ = why;
     return {};
 }
 
 void SqlDatabase::close() {
+    disconnect();
+    folder_ = nullptr;
+}
+
+void SqlDatabase::disconnect() {
     for (const auto& [text, statement] : prepared_) sqlite3_finalize(statement);
     prepared_.clear();
     sqlite3_close_v2(handle_);
@@ -237,17 +253,16 @@ void SqlDatabase::close() {
 bool SqlDatabase::isGone() const {
     int hasMoved = 0;
     sqlite3_file_control(handle_, "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
-    if (!hasMoved) return false;
+    if (!hasMoved) return folder_ && hasLeft(*folder_);
     // A network disk that does not answer for a moment, or a folder that is closed, may be there again soon.
     std::error_code unseen;
     (void)std::filesystem::exists(sqlite3_db_filename(handle_, "main"), unseen);
     return !unseen;
 }
 
-FileIdentity SqlDatabase::identity() const {
-    FileIdentity identity;
-    sqlite3_file_control(handle_, "main", catalogueFile::identity, &identity);
-    return identity;
+std::string SqlDatabase::shownFile() const {
+    const std::filesystem::path file = sqlite3_db_filename(handle_, "main");
+    return typedPathOf(folder_->path()) + '/' + file.filename().native();
 }
 
 Rc SqlDatabase::execute(const char* statements) {
@@ -320,11 +335,10 @@ Rc SqlDatabase::failure(int code) {
     if (isTakenBack() && takenBack_ == rc::systemError) takenBack_ = rc;
     if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
     if (rc == rc::abortedByUser) return rc;
-    const char* const file = handle_ ? sqlite3_db_filename(handle_, "main") : nullptr;
-    if (code == SQLITE_IOERR_LOCK && file)
-        tellNoLocks(std::filesystem::path(file).parent_path().native());
-    else if (rc == rc::ioFailure && file)
-        tellDiskFailure(file);
+    if (code == SQLITE_IOERR_LOCK && handle_ && folder_)
+        tellNoLocks(typedPathOf(folder_->path()));
+    else if (rc == rc::ioFailure && handle_ && folder_)
+        tellDiskFailure(shownFile());
     else if (rc == rc::tooManyOpen)
         tellTooManyOpen();
     const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);

@@ -27,7 +27,7 @@
 #include "base/codes.h"
 #include "base/rc.h"
 #include "base/text/bytes.h"
-#include "platform/files/file_identity.h"
+#include "platform/files/folder.h"
 #include "storage/catalogue/write_turns.h"
 
 namespace zar {
@@ -93,15 +93,16 @@ public:
     SqlDatabase& operator=(const SqlDatabase&) = delete;
 
     // An empty file is a new database. Where nothing can be written, it is opened to be read;
-    // changes then fail with the reason.
+    // changes then fail with the reason. Its logs lie in the same folder, whatever has its name by then.
+    Rc open(const FolderPtr& folder, std::u16string_view name);
     Rc open(std::u16string_view path);
     Rc openInMemory();  // a new one
     void close();
     bool isOpen() const { return handle_ != nullptr; }
     bool canWrite() const { return whyReadOnly_.ok(); }
-    // Whether the file was moved or deleted since: nobody would find what is written from now on.
+    // Whether the file or its folder was moved or deleted since: nobody would find what is written from now
+    // on.
     bool isGone() const;
-    FileIdentity identity() const;
     // A copy of this moment in an empty file, while others go on writing here. Damage is met.
     Rc copyTo(std::u16string_view path);
     // Goes on with a copy that may be changed, and is forgotten with this object.
@@ -167,6 +168,8 @@ private:
     // What follows would be a change by itself.
     bool isTakenBack() const { return isChanging_ && sqlite3_get_autocommit(handle_); }
     int connect(const char* file, const char* fileSystem);
+    void disconnect();
+    std::string shownFile() const;
     int copyInto(sqlite3* copy);
     static Rc meaningOf(int code);
 
@@ -194,6 +197,7 @@ private:
         if (bindCode_ == SQLITE_OK) bindCode_ = code;
     }
 
+    FolderPtr folder_;
     sqlite3* handle_ = nullptr;
     Rc whyReadOnly_;
     int bindCode_ = SQLITE_OK;  // the first failure since the statement was prepared

@@ -75,26 +75,30 @@ std::uint32_t streamChecksum(ByteView bytes, std::uint32_t before) {
 }
 
 std::u16string ContainerStore::pathOf(std::uint32_t container) const {
-    return formatText(u"%s\\%08x", directory_, container);
+    return formatText(u"%s\\data\\%08x", folder_.path(), container);
+}
+
+std::u16string ContainerStore::nameOf(std::uint32_t container) const {
+    return folder_.nameOf(formatText(u"data\\%08x", container));
 }
 
 Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& container) const {
     const Rc rc = disposition == CREATE_NEW
-                      ? makeItself(container.file, pathOf(id))
-                      : openItself(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
+                      ? makeItself(container.file, nameOf(id))
+                      : openItself(container.file, nameOf(id), GENERIC_READ | GENERIC_WRITE);
     if (rc.failed()) return rc;
     if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) {
         const DWORD error = GetLastError();
         return error == ERROR_LOCK_VIOLATION ? rc::fileInUse : TransWin32RC(error, u"containers");
     }
     // It may have been removed before the lock was taken.
-    if (!psFileExists(pathOf(id))) return rc::notFound;
-    container.identity = identityOf(LinuxPath(pathOf(id)).c_str());
+    if (!psFileExists(nameOf(id))) return rc::notFound;
+    container.identity = identityOf(LinuxPath(nameOf(id)).c_str());
     container.id = id;
     // Without holes it gives room back only as a whole, and what counts of it has to find some first.
     std::uint64_t end = 0;
     if (const Rc sized = sizeOf(container.file, end); sized.failed()) return sized;
-    if (othersHoldText(container.file.get(), typedPathOf(directory_)).empty())
+    if (othersHoldText(container.file.get(), std::string(LinuxPath(directory()).view())).empty())
         container.full = freePart(container.file, end, end + 1) ? size_ : std::min(size_, room().reserve);
     return vault_.mark(id, container.mark);
 }
@@ -102,7 +106,7 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
 Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
     DirectoryReader reader;
     DirectoryEntry entry;
-    if (const DWORD error = reader.open(directory_)) return TransWin32RC(error, u"containers");
+    if (const DWORD error = reader.open(directory())) return TransWin32RC(error, u"containers");
     while (reader.next(entry))
         if (const std::uint32_t id = numberOf(entry.name))
             containers.push_back({id, entry.error ? unknownSize : entry.size});
@@ -112,22 +116,22 @@ Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
 ContainerStore::Room ContainerStore::room() const {
     constexpr std::uint64_t most = 64 << 20;
     ULARGE_INTEGER left{}, all{};
-    const bool isKnown = GetDiskFreeSpaceExW(directory_.c_str(), &left, &all, nullptr) && all.QuadPart != 0;
+    const bool isKnown = GetDiskFreeSpaceExW(directory().c_str(), &left, &all, nullptr) && all.QuadPart != 0;
     if (!isKnown) return {std::numeric_limits<std::int64_t>::max(), most, 0};
     return {left.QuadPart, std::min(all.QuadPart / 50, most), all.QuadPart};
 }
 
 Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const {
-    const Rc rc = openItself(file, pathOf(id), GENERIC_READ);
+    const Rc rc = openItself(file, nameOf(id), GENERIC_READ);
     return rc.ok() ? vault_.mark(id, mark) : rc;
 }
 
 Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
-    return openItself(file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
+    return openItself(file, nameOf(id), GENERIC_READ | GENERIC_WRITE);
 }
 
 bool ContainerStore::isInPlace(const Container& container) const {
-    return !container.identity.hasLeft(LinuxPath(pathOf(container.id)).c_str());
+    return !container.identity.hasLeft(LinuxPath(nameOf(container.id)).c_str());
 }
 
 std::unique_ptr<ContainerStore::Container> ContainerStore::takeFree(std::uint32_t id) {
@@ -145,7 +149,6 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
     if (container = takeFree(id); container) return {};
     auto taken = std::make_unique<Container>();
     if (const Rc rc = open(id, OPEN_EXISTING, *taken); rc.failed()) return rc;
-    if (catalogue.sql().isGone()) return rc::dbCannotOpen;  // it belongs to the one that lies here now
     // What counts is known only now that nobody else can add to it.
     Rc rc;
     const auto known = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
@@ -192,7 +195,6 @@ Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
         if (one.id > static_cast<std::uint64_t>(last.value_or(0))) continue;
         auto container = std::make_unique<Container>();
         if (open(one.id, OPEN_EXISTING, *container).failed()) continue;
-        if (catalogue.sql().isGone()) return rc::dbCannotOpen;
         const auto known = catalogue.sql().value(rc, "SELECT 1 FROM containers WHERE id = ?", one.id);
         if (rc.failed() || known) continue;
         // Sealed with another key it looks as if nothing were in it, and may be all that somebody has.
@@ -213,18 +215,18 @@ Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& 
             "INSERT INTO containers(size, live, firstId, lastId) VALUES(0, 0, 0x7FFFFFFFFFFFFFFF, 0)");
         if (rc.failed()) return rc;
         id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
-    } while (psFileExists(pathOf(id)));
+    } while (psFileExists(nameOf(id)));
     auto made = std::make_unique<Container>();
     if (const Rc opened = open(id, CREATE_NEW, *made); opened.failed()) {
         if (opened != rc::fileInUse) (void)catalogue.sql().run("DELETE FROM containers WHERE id = ?", id);
         return opened;
     }
     // Its name must last as long as its data.
-    FileHandle directory;
-    const Rc named = psFileOpen(directory, directory_, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE,
+    FileHandle folder;
+    const Rc named = psFileOpen(folder, directory(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE,
                                 OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS);
     if (named.failed()) return named;
-    if (const Rc synced = psFileSync(directory); synced.failed()) return synced;
+    if (const Rc synced = psFileSync(folder); synced.failed()) return synced;
     container = std::move(made);
     return {};
 }
@@ -305,7 +307,7 @@ bool ContainerStore::TriesForRoom::again() {
 }
 
 Rc ContainerStore::remove(std::unique_ptr<Container> container) {
-    return DeleteFileW(pathOf(container->id).c_str()) ? rc::success
+    return DeleteFileW(nameOf(container->id).c_str()) ? rc::success
                                                       : TransWin32RC(GetLastError(), u"containers");
 }
 
@@ -402,7 +404,7 @@ Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> 
 Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream& stream,
                                 std::uint64_t bytesBehind) {
     if (!file_.isOpen() || container_ != stream.container) {
-        const Rc rc = openItself(file_, store.pathOf(stream.container), GENERIC_READ);
+        const Rc rc = openItself(file_, store.nameOf(stream.container), GENERIC_READ);
         if (rc.failed()) return rc;
         container_ = stream.container;
         windowEnd_ = 0;

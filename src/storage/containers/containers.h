@@ -34,6 +34,7 @@
 #include "storage/containers/block_packing.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/room_shares.h"
+#include "storage/store_folder.h"
 
 namespace zar {
 
@@ -48,8 +49,8 @@ struct ContainerOnDisk {
 class ContainerStore {
 public:
     // Containers grow up to about this size.
-    ContainerStore(std::u16string_view directory, std::uint64_t containerSize, const KeyVault& vault)
-        : directory_(directory), size_(containerSize), vault_(vault) {}
+    ContainerStore(const StoreFolder& folder, std::uint64_t containerSize, const KeyVault& vault)
+        : folder_(folder), size_(containerSize), vault_(vault) {}
     ContainerStore(const ContainerStore&) = delete;
     ContainerStore& operator=(const ContainerStore&) = delete;
 
@@ -187,7 +188,7 @@ public:
         std::size_t block_ = 0, taken_ = 0;  // the next one; what was taken of `expanded_`
     };
 
-    std::u16string pathOf(std::uint32_t container) const;
+    std::u16string pathOf(std::uint32_t container) const;  // for people
     // Once the catalogue does not know it any more.
     Rc remove(std::unique_ptr<Container> container);
     // Files of containers that were removed, whose server was killed meanwhile.
@@ -204,7 +205,10 @@ private:
     Rc open(std::uint32_t id, DWORD disposition, Container& container) const;
     Rc make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const;
 
-    const std::u16string directory_;
+    std::u16string nameOf(std::uint32_t container) const;
+    std::u16string directory() const { return folder_.nameOf(u"data"); }
+
+    const StoreFolder& folder_;
     const std::uint64_t size_;
     const KeyVault& vault_;
     RoomShares shares_;

@@ -91,7 +91,7 @@ Rc notePieceDamage(SqlDatabase& sql, std::uint64_t id, bool damaged) {
     Rc rc;
     const bool isNews =
         sql.value(rc, "SELECT 1 FROM pieces WHERE id = ? AND damaged <> ?", id, damaged).has_value();
-    if (isNews && damaged && sql.isGone()) return rc::dbCannotOpen;  // its data is elsewhere, too
+    if (isNews && damaged && sql.isGone()) return rc::dbCannotOpen;  // with its data, or on the way
     return isNews ? sql.run("UPDATE pieces SET damaged = ? WHERE id = ?", damaged, id) : rc;
 }
 

@@ -82,8 +82,6 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
     // Behind the last one others store more while this goes on, and describe what they have just committed.
     const std::uint64_t end = told.empty() ? 0 : told.front().end;
     if (const Rc rc = store.containers.openToChange(container, file); rc.failed()) return rc;
-    // Somebody may have put other backups here, which have containers of the same numbers.
-    if (catalogue.sql().isGone()) return rc::dbCannotOpen;
 
     Gaps gaps(file, what);
     const auto passDescriptions = [&](std::uint64_t until) {

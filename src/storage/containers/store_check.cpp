@@ -337,7 +337,7 @@ private:
             DamagedObject object;
             object.node = set.node;
             object.name = u"backup set " + set.name;
-            object.container = set.file;
+            object.container = store_.directory() + u"\\sets" + set.file.substr(set.file.rfind(u'\\'));
             object.active = false;
             object.stored = dateFromTime(set.made);
             if (check_.damaged) check_.damaged(object);
@@ -362,7 +362,7 @@ private:
 
     enum class Finding : std::uint8_t { damaged, readable };
     Rc report(const PlacedStream& version, Finding finding = Finding::damaged) {
-        if (sql_.isGone()) return rc::dbCannotOpen;  // with the data, which other backups may have replaced
+        if (sql_.isGone()) return rc::dbCannotOpen;  // with its data, or on the way
         DamagedObject object;
         std::uint32_t fileSpaceId = 0;
         {

@@ -82,14 +82,16 @@ Rc examine(const std::u16string& path, bool& isSound) {
 }
 
 // With the log that belongs to it.
-Rc setAside(const std::u16string& path, std::u16string& to) {
-    for (int number = 1; to.empty() || psFileExists(to); ++number)
-        to = formatText(u"%s.damaged%d", path, number);
-    for (const std::u16string_view part : {u"-wal", u"-shm", u""}) {
-        const std::u16string from = path + std::u16string(part);
+Rc setAside(const ObjectStore& store, std::u16string& shown) {
+    std::u16string to;
+    for (int number = 1; to.empty() || psFileExists(store.path(to)); ++number)
+        to = formatText(u"catalogue.db.damaged%d", number);
+    for (const std::u16string part : {u"-wal", u"-shm", u""}) {
+        const std::u16string from = store.path(u"catalogue.db" + part);
         if (!psFileExists(from)) continue;
-        if (const Rc rc = psFileRename(from, to + std::u16string(part)); rc.failed()) return rc;
+        if (const Rc rc = psFileRename(from, store.path(to + part)); rc.failed()) return rc;
     }
+    shown = store.directory() + u'\\' + to;
     return {};
 }
 
@@ -100,7 +102,7 @@ Rc repairCatalogue(ObjectStore& store, StoreRepair& repair) {
         if (const Rc rc = examine(copy, repair.fromCopy); rc.failed()) return rc;
         if (repair.beginsAnew) repair.beginsAnew();
         if (psFileExists(database))
-            if (const Rc rc = setAside(database, repair.setAside); rc.failed()) return rc;
+            if (const Rc rc = setAside(store, repair.setAside); rc.failed()) return rc;
         Rc rc;
         if (repair.fromCopy) {
             ObjectCatalogue source;

@@ -14,6 +14,7 @@
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -106,7 +107,8 @@ std::string heldPartText(std::u16string_view store) {
     const std::string folder = typedPathOf(store);
     std::string first, commands;
     for (const std::string name : {"data", "key", "catalogue.db", "catalogue.db-wal"}) {
-        const std::string held = othersHoldText(folder + '/' + name);
+        const LinuxPath part(std::u16string(store) + u'\\' + toUtf16(name));
+        const std::string held = othersHoldText(std::string(part.view()));
         if (held.empty()) continue;
         if (first.empty())
             first = folder + '/' + name + ' ' + held +
