@@ -144,14 +144,14 @@ std::string idOfHome() {
 
 // Earlier versions have noted in the store alone what this home had written there. That counts once, before
 // this version writes there.
-void askEarlierStore(const std::string& home, const std::string& folder) {
+void askEarlierStore(const std::string& home, const std::string& folder, const std::string& opened) {
     const StoresOfHome stores(home);
     const StoreFacts known = stores.facts();
     const StoreFact* const place = known.find("at", folder);
-    const std::string store = StoresOfHome::identityOf(folder), id = idOfHome();
+    const std::string store = StoresOfHome::identityOf(opened), id = idOfHome();
     if (!place || place->store != StoresOfHome::toBeAsked || store == StoresOfHome::withoutKey) return;
     std::string machines;
-    (void)readWholeFile(folder + "/machines", machines);  // without it nobody is known there
+    (void)readWholeFile(opened + "/machines", machines);  // without it nobody is known there
     (void)stores.change([&](StoreFacts& facts) {
         std::istringstream lines(facts.knows(store) ? "" : machines);
         for (std::string name, its; lines >> name >> its;) {
@@ -438,8 +438,20 @@ Rc Client::checkStore(const std::u16string& storage) {
                               ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
                               forShell(folder) + " && sudo chown $USER " + forShell(folder));
     }
-    if (isSomebodyElses(folder)) return rc::accessDenied;
-    const std::string held = heldPartText(storage);
+    return {};
+}
+
+// From now on all is asked of the folder that is open, and goes there: others may exchange its name.
+Rc Client::openStore(const std::u16string& storage) {
+    StoreFolder& store = opened_.emplace(storage);
+    const std::string folder = typedPathOf(storage);
+    const bool isMissing = !psFileExists(storage);
+    if (isMissing && isSomebodyElses(folder, folder)) return rc::accessDenied;  // what it would lie in
+    if (isMissing && isStoreGone(folder)) return rc::notFound;
+    if (const Rc rc = store.open(); rc.failed()) return console_.refuse(rc, storage);
+    if (onlyReads_) return {};
+    if (!(isMissing && store.isNew()) && isSomebodyElses(folder, store.linuxName())) return rc::accessDenied;
+    const std::string held = heldPartText(store.nameOf({}));
     return held.empty() ? rc::success : console_.refuse(rc::accessDenied, held);
 }
 
@@ -450,34 +462,39 @@ Rc Client::startOwnServer(SessionObject& session) try {
     if (server_) return {};
     const Options options = optGetCurrentOptions();
     if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
+    const std::string folder = typedPathOf(options->storage);
+    const Rc found = KnownStores::look(folder);
+    if (onlyReads_ && found.failed())
+        return console_.refuse(rc::notFound, KnownStores(home_).whyNoneText(folder, found));
+    if (!leftStore_) leftStore_.emplace(folder);
+    if (const Rc rc = openStore(options->storage); rc.failed()) return rc;
+    const std::string opened = opened_->linuxName();
     StorageSettings settings;
     settings.txnGroupLimit = 1024;  // both ends keep the objects of several transactions in this one's memory
     std::string problem;
-    if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed())
+    if (const Rc rc = readSettingsOfStore(settingsFileOf(opened_->nameOf({})), settings, problem);
+        rc.failed())
         return console_.refuse(rc, problem);
-    const std::string folder = typedPathOf(options->storage);
-    if (!borrowedHome_) askEarlierStore(home_, folder);
-    if (!leftStore_) leftStore_.emplace(folder);
+    if (!borrowedHome_) askEarlierStore(home_, folder, opened);
     settings.authentication = !onlyReads_;
     settings.forReading = onlyReads_;
-    const bool begins = !onlyReads_ && KnownStores::look(folder).failed();
+    const bool begins = !onlyReads_ && KnownStores::look(opened).failed();
     if (begins) {
         if (isStoreGone(folder)) return rc::notFound;
         tellOfServerBefore();
         for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::readableText(folder)})
             if (!text.empty()) console_.say(text);
     }
-    const bool isNew = begins && !psFileExists(options->storage + u"\\catalogue.db") &&
-                       !psFileExists(options->storage + u"\\key");
-    server_.emplace(options->storage, std::move(settings));
+    const bool isNew =
+        begins && !psFileExists(opened_->nameOf(u"catalogue.db")) && !psFileExists(opened_->nameOf(u"key"));
+    server_.emplace(*opened_, std::move(settings));
     console_.noteStore(folder);
     if (onlyReads_) return findBackups(session);
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed())
         return console_.refuse(rc, windowsPathOf(home_ + "/krvlocal.key"));
     if (Rc rc = server_->listenInProcess(); rc.failed()) return console_.refuse(rc, options->storage);
-    if (isExchanged(folder)) return rc::accessDenied;  // since it was looked at
-    if (const std::string owner = otherOwning(folder + "/data");
+    if (const std::string owner = otherOwning(opened + "/data");
         !owner.empty() && !KnownStores(home_).has(folder))
         console_.say("The backups in " + folder + " belong to " + owner +
                      ", who can read what you add to them.");
@@ -496,9 +513,9 @@ Rc Client::startOwnServer(SessionObject& session) try {
             "These backups lie in " + folder +
             ", on the same disk as your home, and are lost with it. 'zarc help incremental' tells how "
             "another one is chosen.");
-    KnownStores(home_).remember(folder);
-    noteOwnBackups(folder, options->nodeName, isNew);
-    doubtStore(folder, options->nodeName);
+    KnownStores(home_).remember(folder, opened);
+    noteOwnBackups(options->nodeName, isNew);
+    doubtStore(options->nodeName);
     const Rc rc = server_->registerNode(options->nodeName, password);
     if (rc != rc::alreadyExists) return rc;
     believeAll();  // the node keeps the password that it has at a zarserver with this folder
@@ -547,8 +564,6 @@ void Client::tellOfServerBefore() {
 Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
     const std::string folder = typedPathOf(options->storage);
-    if (const Rc found = KnownStores::look(folder); found.failed())
-        return console_.refuse(rc::notFound, KnownStores(home_).whyNoneText(folder, found));
     std::u16string node;
     if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node, others_);
         rc.failed()) {
@@ -556,7 +571,7 @@ Rc Client::findBackups(SessionObject& session) {
         return rc;
     }
     setNodeNameOption(session, node);
-    doubtStore(folder, node);
+    doubtStore(node);
     tellIfEarlier(folder);
     return server_->listenInProcess();
 }
@@ -631,15 +646,14 @@ void Client::leaveStore() {
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
     // Nobody changes another one's programs: their owner's next command renews them. On a stick an owner
     // proves nothing, but that this home has backups there.
-    const std::u16string& store = optGetCurrentOptions()->storage;
-    const std::string folder = typedPathOf(store);
+    const std::string opened = opened_->linuxName();
     const StoreFacts known = StoresOfHome(home_).facts();
-    const StoreFact* const here = known.find("at", folder);
-    const bool isKnown = here && here->store == StoresOfHome::identityOf(folder);
+    const StoreFact* const here = known.find("at", typedPathOf(opened_->path()));
+    const bool isKnown = here && here->store == StoresOfHome::identityOf(opened);
     const bool isOfOthers =
-        !otherOwning(folder + "/catalogue.db").empty() || ((restores_ || onlyReads_) && !isKnown);
+        !otherOwning(opened + "/catalogue.db").empty() || ((restores_ || onlyReads_) && !isKnown);
     if (!borrowedHome_ && !isOfOthers && server_->takeOlderPrograms())
-        for (const std::string& programs : renewRecoveryClients(store))
+        for (const std::string& programs : renewRecoveryClients(opened_->nameOf({})))
             console_.warn(
                 "The programs in " + programs +
                 " are older than this one, and can't read these backups any more. The next backup of "
@@ -647,6 +661,7 @@ void Client::leaveStore() {
     noteMoment();
     server_->stop();
     server_.reset();
+    opened_.reset();
 }
 
 Rc Client::openSession(std::shared_ptr<SessionObject>& session,

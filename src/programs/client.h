@@ -30,6 +30,7 @@
 #include "session/conversation/stores_of_home.h"
 #include "storage/disk_failures.h"
 #include "storage/storage_server.h"
+#include "storage/store_folder.h"
 #include "verbs/object_sets.h"
 #include "vss/writer_exclusions.h"
 
@@ -67,6 +68,8 @@ public:
     void tellAtEnd();
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
+    // The folder that is open as long as there is a session; null where a server has them.
+    const StoreFolder* openedStore() const { return opened_ ? &*opened_ : nullptr; }
     // The other machine that they are of; empty for this one.
     const std::u16string& whose() const { return whose_; }
     // Machines that have backups in the same place, beside the one whose these are. After openSession().
@@ -102,6 +105,7 @@ private:
     void tellSharedNode() const;
     Rc findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     Rc checkStore(const std::u16string& storage);
+    Rc openStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);
     void believeAll();
     bool compareNotes(const std::string& folder, std::vector<FoundNote>& found);
@@ -109,6 +113,7 @@ private:
     void noteClosed(const std::string& home, const SeenNotes& seen, const std::vector<FoundNote>& found);
     void noteMoment();
     std::vector<Secret> keptKeys();
+    SeenNotes seenNotes() const;
     void lookAtNotes(SessionObject& session) const;
     void noted(const SessionObject& session, const SealedNote& note) override;
     void storedReadable() override { storedReadable_ = true; }
@@ -128,13 +133,12 @@ private:
     void tellOtherWriters(const ServerCorrTable& fileSpaces);
     std::string whoseText(const FsWriters& writers);
     Rc refuseWhileUnsure(SessionObject& session);
-    void noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew);
+    void noteOwnBackups(std::u16string_view node, bool isNew);
     // Whoever has written these backups could have put a program there that runs as root when it comes back.
     // Unless this home is proven to have done so, none gets such rights from now on.
-    void doubtStore(const std::string& folder, std::u16string_view node);
+    void doubtStore(std::u16string_view node);
     void doubt(const std::string& help = {});
-    bool isExchanged(const std::string& folder);
-    bool isSomebodyElses(const std::string& folder);
+    bool isSomebodyElses(const std::string& folder, const std::string& opened);
     bool isStoreGone(const std::string& folder);
     Rc signOn(SessionObject& session);
 
@@ -165,7 +169,8 @@ private:
     const Present<BackupsAtHand> atHand_{*this};
     const Present<NoteKeeper> keeper_{*this};
     std::atomic<bool> storedReadable_{false};
-    std::mutex storeMutex_;  // guards the next six
+    std::mutex storeMutex_;  // guards the next seven
+    std::optional<StoreFolder> opened_;
     std::optional<StorageServer> server_;
     bool isCompared_ = false;  // with its sealed notes
     bool awaitsKey_ = false;

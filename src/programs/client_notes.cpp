@@ -36,6 +36,10 @@ namespace zar {
 
 // --- Sealed notes ---
 
+SeenNotes Client::seenNotes() const {
+    return SeenNotes(typedPathOf(opened_->path()), opened_->linuxName());
+}
+
 std::vector<Secret> Client::keptKeys() {
     std::u16string name;
     std::uint64_t next = 0;
@@ -57,7 +61,7 @@ std::optional<std::vector<FoundNote>> Client::knownNotes() {
 bool Client::compareNotes(const std::string& folder, std::vector<FoundNote>& found) {
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();
-    const SeenNotes seen(folder);
+    const SeenNotes seen = seenNotes();
     std::vector<StoreFact> doubts, outdated;
     const std::vector<Secret> keys = keptKeys();
     const bool isTold = std::ranges::find(known, seen.changed()) != known.end();
@@ -105,7 +109,7 @@ void Client::tellIfEarlier(const std::string& folder) {
     std::uint64_t next = 0;
     if (compareNotes(folder, found) || server_->moment(name, next).failed()) return;
     const StoreFacts known = StoresOfHome(home_).facts();
-    const SeenNotes seen(folder);
+    const SeenNotes seen = seenNotes();
     const StoreFact now = seen.progress(name, next);
     if (known.isEarlier(now.about, now.number))
         nlPrintf(17504, folder);
@@ -149,7 +153,7 @@ void Client::noteMoment() try {
     std::uint64_t next = 0;
     const Rc found = server_->moment(name, next);
     const auto notes = knownNotes();
-    const SeenNotes seen(folder);
+    const SeenNotes seen = seenNotes();
     bool cameLate = false;  // the key, when something had been changed
     (void)StoresOfHome(home_).change([&](StoreFacts& facts) {
         if (found.ok()) facts.put(seen.progress(name, next));
@@ -238,7 +242,7 @@ void Client::tellIfChanged(const std::vector<Secret>& keys, const std::set<std::
         found, [&](const FoundNote& one) { return !one.isChanged || !fileSpaces.contains(one.fileSpace); });
     if (found.empty()) return;
     const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
-    const SeenNotes seen(folder);
+    const SeenNotes seen = seenNotes();
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();
     const bool isOwnDoing = std::ranges::all_of(found, [&](auto& one) { return seen.wasClosed(known, one); });
@@ -405,12 +409,13 @@ void Client::tellOtherWriters(const ServerCorrTable& fileSpaces) {
 // --- Owners ---
 
 // Who may change the folder around a store can put an open one of his in its place, and read what comes.
-static std::string exchangedStoreText(const StoresOfHome& stores, const std::string& folder) {
+static std::string exchangedStoreText(const StoresOfHome& stores, const std::string& folder,
+                                      const std::string& opened) {
     const StoreFacts facts = stores.facts();
     const StoreFact* const known = facts.find("at", folder);
-    if (!known || known->store == StoresOfHome::toBeAsked || known->store == StoresOfHome::identityOf(folder))
+    if (!known || known->store == StoresOfHome::toBeAsked || known->store == StoresOfHome::identityOf(opened))
         return {};
-    const std::string owner = otherOwning(folder);
+    const std::string owner = otherOwning(opened);
     if (owner.empty()) return {};
     return "Backups of " + owner + " lie in " + folder + " now, in the place of yours, and " + owner +
            " could read there what you add. Yours may lie beside them; let -storage name a folder that "
@@ -418,24 +423,20 @@ static std::string exchangedStoreText(const StoresOfHome& stores, const std::str
            forShell("\\| at " + folder + "$|d") + ' ' + forShell(stores.file());
 }
 
-bool Client::isExchanged(const std::string& folder) {
-    const std::string text = exchangedStoreText(StoresOfHome(home_), folder);
+// Its owner could read what is added, and change it.
+bool Client::isSomebodyElses(const std::string& folder, const std::string& opened) {
+    const std::string text = exchangedStoreText(StoresOfHome(home_), folder, opened);
     if (!text.empty()) console_.fail(text);
-    return !text.empty();
-}
-
-// Its owner could read what root adds, and change it.
-bool Client::isSomebodyElses(const std::string& folder) {
-    if (isExchanged(folder)) return true;
-    const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(folder));
-    const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : folder + "/data");
+    if (!text.empty()) return true;
+    const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(opened));
+    const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : opened + "/data");
     if (!owner.empty())
         console_.fail("Root's backups don't go to " + folder + ": " + owner +
                       " could read them there. Let -storage name a folder of root's.");
     if (!owner.empty()) return true;
-    const std::string exposed = KnownStores::exposedText(folder);
+    const std::string exposed = KnownStores::exposedText(folder, opened);
     if (exposed.empty()) return false;
-    const bool begins = KnownStores::look(folder) == rc::notFound;
+    const bool begins = KnownStores::look(opened) == rc::notFound;
     if (begins)
         console_.fail(exposed + " No backups of root's begin there.");
     else
@@ -444,10 +445,10 @@ bool Client::isSomebodyElses(const std::string& folder) {
 }
 
 // What begins here is this home's own.
-void Client::noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew) {
+void Client::noteOwnBackups(std::u16string_view node, bool isNew) {
     std::vector<StorageServer::NodeHere> nodes;
     const Rc known = server_->nodes(nodes);
-    const std::string store = StoresOfHome::identityOf(folder);
+    const std::string store = StoresOfHome::identityOf(opened_->linuxName());
     if (known.failed() || store == StoresOfHome::withoutKey) return;
     const bool isNodeNew =
         std::ranges::none_of(nodes, [&](const auto& one) { return StriCmp(one.name, node) == 0; });
@@ -457,11 +458,12 @@ void Client::noteOwnBackups(const std::string& folder, std::u16string_view node,
     });
 }
 
-void Client::doubtStore(const std::string& folder, std::u16string_view node) {
-    if (isOfStranger(folder + "/data") || isOfStranger(folder + "/catalogue.db")) return doubt();
+void Client::doubtStore(std::u16string_view node) {
+    const std::string opened = opened_->linuxName();
+    if (isOfStranger(opened + "/data") || isOfStranger(opened + "/catalogue.db")) return doubt();
     const StoresOfHome stores(home_);
     const StoreFacts known = stores.facts();
-    const std::string store = StoresOfHome::identityOf(folder);
+    const std::string store = StoresOfHome::identityOf(opened);
     if (store == StoresOfHome::withoutKey) return doubt();
     for (const std::u16string_view each : {node, std::u16string_view(fromNode_)})
         if (!each.empty() && !known.isOwn(store, each))

@@ -5,7 +5,6 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
-#include <filesystem>
 #include <utility>
 
 #include "base/codes.h"
@@ -197,6 +196,7 @@ Rc Console::refuseMissing(std::string_view text) {
 void Console::noteStore(std::string folder) {
     const std::lock_guard lock(screen_);
     store_ = std::move(folder);
+    storeIdentity_ = identityOf(store_.c_str());
 }
 
 Rc Console::judge(const StoreState& state) {
@@ -214,8 +214,7 @@ bool Console::isStoreLost(Rc rc) {
     const std::lock_guard lock(screen_);
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;
-    std::error_code unseen;
-    const bool isGone = !std::filesystem::exists(store_, unseen) && !unseen;
+    const bool isGone = storeIdentity_.hasLeft(store_.c_str());
     storeLost_ = isGone || (!diskAnswers(store_ + "/key") && !lacksKey(store_));
     if (!storeLost_) return false;
     noteUndone();

@@ -13,6 +13,7 @@
 
 #include "base/codes.h"
 #include "base/secret.h"
+#include "platform/files/file_identity.h"
 #include "platform/text/unicode.h"
 #include "status/status_block.h"
 
@@ -97,6 +98,7 @@ private:
     std::uint32_t kept_ = 0;
     std::set<std::int32_t> told_;  // codes of objects that failed
     std::string store_;            // a folder
+    FileIdentity storeIdentity_;   // others may take its place
     std::string set_;              // a backup set's file
     bool storeLost_ = false;
 };

@@ -73,9 +73,9 @@ StoreState KnownStores::stateOf(const std::string& folder, StoreUse use) const {
     return {{}, {}, "These are other backups, which lie below the place of a disk. " + missing};
 }
 
-void KnownStores::remember(const std::string& folder) const {
+void KnownStores::remember(const std::string& folder, const std::string& opened) const {
     const HoldingDisk holder = diskHolding(realPath(folder));
-    const std::string &place = holder.directory, store = StoresOfHome::identityOf(folder);
+    const std::string &place = holder.directory, store = StoresOfHome::identityOf(opened);
     (void)stores_.change([&](StoreFacts& facts) {
         if (holder.stays && !place.empty() && place.find('\n') == place.npos)
             facts.put({store, "disk", place, holder.volume});
@@ -187,8 +187,8 @@ std::string KnownStores::movedDiskText(const std::string& folder) {
     return {};
 }
 
-std::string KnownStores::exposedText(const std::string& folder) {
-    const std::string exposed = exposedPlaceText(folder);
+std::string KnownStores::exposedText(const std::string& folder, const std::string& opened) {
+    const std::string exposed = exposedPlaceText(opened);
     if (exposed.empty()) return {};
     return "Somebody could exchange root's backups in " + folder + ": " + exposed +
            ". Give that folder to root alone, or name another one with -storage.";

@@ -32,7 +32,8 @@ public:
     // their disk be away, and older ones lie below its place.
     StoreState stateOf(const std::string& folder, StoreUse use) const;
     bool has(const std::string& folder) const { return stores_.facts().find("at", folder); }
-    void remember(const std::string& folder) const;
+    // Of a folder that is open: its name may lead elsewhere by then.
+    void remember(const std::string& folder, const std::string& opened) const;
     std::vector<std::string> all() const;
     // Those with backups in them. Where a disk may not answer nobody looks.
     std::vector<std::string> inUse() const;
@@ -52,7 +53,7 @@ public:
     // Takes the lines that match out of what the home knows, for people to type.
     std::string forgetCommand(const std::string& pattern) const;
     // Somebody could exchange root's backups there; else empty.
-    static std::string exposedText(const std::string& folder);
+    static std::string exposedText(const std::string& folder, const std::string& opened);
     // Before they begin on a disk that lets others read them; else empty.
     static std::string readableText(const std::string& folder);
     // Before backups begin in a folder that holds files of people, which are left out from then on; else

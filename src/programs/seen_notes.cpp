@@ -42,15 +42,16 @@ SeenNotes::SeenNotes(const std::string& place, std::string store, std::uint64_t 
       store_(std::move(store)),
       disk_(volume == 0 ? "" : '.' + std::to_string(volume)) {}
 
-SeenNotes::SeenNotes(const std::string& folder)
-    : SeenNotes(folder, StoresOfHome::identityOf(folder), volumeIn(folder)) {}
+SeenNotes::SeenNotes(const std::string& folder, const std::string& opened)
+    : SeenNotes(folder, StoresOfHome::identityOf(opened), volumeIn(opened)) {}
 
 SeenNotes SeenNotes::ofServer(std::u16string_view name) {
     return {std::string(server) + toUtf8(name), StoresOfHome::withoutKey, 0};
 }
 
 SeenNotes SeenNotes::confirmed(const std::string& typed) {
-    return typed.starts_with('/') ? SeenNotes(withoutSlash(typed)) : ofServer(toUtf16(typed));
+    return typed.starts_with('/') ? SeenNotes(withoutSlash(typed), withoutSlash(typed))
+                                  : ofServer(toUtf16(typed));
 }
 
 bool SeenNotes::isBehindOther(const StoreFacts& known, const StoreFact& progress,

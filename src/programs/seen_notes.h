@@ -20,7 +20,8 @@ namespace zar {
 
 class SeenNotes {
 public:
-    explicit SeenNotes(const std::string& folder);
+    // Of the store in this folder, as it was opened.
+    SeenNotes(const std::string& folder, const std::string& opened);
     static SeenNotes ofServer(std::u16string_view name);
 
     // That a store had come so far by itself. A copy in another folder goes its own way.

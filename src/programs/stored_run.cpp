@@ -14,6 +14,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/volumes/mount_table.h"
+#include "programs/client.h"
 #include "programs/stored_objects.h"
 #include "programs/subfolders.h"
 #include "session/conversation/stores_of_home.h"
@@ -110,31 +111,33 @@ bool leavesOutSubfolders() {
 }
 
 // A store that this home has begun is known by its key, wherever its disk has been.
-static std::string whoElseWroteStoreText(const std::string& store) {
-    const std::string catalogue = store + "/catalogue.db",
-                      owner = RunningAsAdministrator() ? otherWriting(catalogue) : std::string();
-    const bool isOwn = StoresOfHome(homeDirectory()).facts().isOwn(StoresOfHome::identityOf(store));
-    if (!isOwn) return whoElseWroteText(catalogue);
-    // Another one may have its name before it is read.
-    return owner.empty() ? exchangeablePlaceText(store) : store + " belongs to " + owner;
+static std::string whoElseWroteStoreText(const StoreFolder& store) {
+    const std::string folder = typedPathOf(store.path()), opened = store.linuxName(),
+                      catalogue = "/catalogue.db";
+    if (!StoresOfHome(homeDirectory()).facts().isOwn(StoresOfHome::identityOf(opened)))
+        return whoElseWroteText(opened + catalogue, folder + catalogue);
+    std::string text;
+    for (const std::string& part : {std::string(), std::string("/data"), catalogue})
+        if (text.empty()) text = whoElseWritesText(opened + part, folder + part);
+    return text;
 }
 
 // Each file of a set has a part of it.
 static std::string whoElseWroteSetText(const std::string& set) {
-    std::string text = whoElseWroteText(set);
+    std::string text = whoElseWroteText(set, set);
     for (std::size_t number = 2; text.empty(); ++number) {
         const std::u16string next = volumeOfSet(windowsPathOf(set), number);
         if (!psFileExists(next)) break;
-        text = whoElseWroteText(typedPathOf(next));
+        text = whoElseWroteText(typedPathOf(next), typedPathOf(next));
     }
     return text;
 }
 
-Rc refuseOldPlacesOfOthers(Console& console, const std::string& set) {
-    const std::string store = typedPathOf(optGetCurrentOptions()->storage);
-    const std::string why = !set.empty()     ? whoElseWroteSetText(set)
-                            : !store.empty() ? whoElseWroteStoreText(store)
-                                             : std::string();
+Rc refuseOldPlacesOfOthers(const Client& client, Console& console, const std::string& set) {
+    const StoreFolder* const store = client.openedStore();
+    const std::string why = !set.empty() ? whoElseWroteSetText(set)
+                            : store      ? whoElseWroteStoreText(*store)
+                                         : std::string();
     if (why.empty()) return {};
     return console.refuse("These backups could be somebody else's work, and replace any file here: " + why +
                           ". Name the folder that takes them at the end of the line, as in /tmp/old/" +

@@ -48,7 +48,7 @@ void refuseUnknownPlace(Console& console, const std::string& typed);
 
 // Backups of an ordinary user's may have a file for any place here. Root brings those back whose paths nobody
 // has typed only into a folder that he has typed. Without a set it is a store.
-Rc refuseOldPlacesOfOthers(Console& console, const std::string& set = {});
+Rc refuseOldPlacesOfOthers(const Client& client, Console& console, const std::string& set = {});
 
 bool isDeletion(RestoreFunc func);  // of backups and archives by their names
 

@@ -36,6 +36,7 @@
 #include "settings/current_options.h"
 #include "storage/admin/command.h"
 #include "storage/storage_server.h"
+#include "storage/store_folder.h"
 #include "system/codes.h"
 #include "system/machine/users.h"
 
@@ -189,12 +190,15 @@ public:
             return fail("There are no backups in " + shown_ +
                         ". 'zaradmc -storage=FOLDER COMMAND' asks about those in another folder.");
         leftToOwner_.emplace(shown_);
+        StoreFolder& store = store_.emplace(folder);
+        if (const Rc rc = store.open(); rc.failed()) return fail(failureText(rc, shown_, Issue::logged));
+        const std::u16string opened = store.nameOf({});
         StorageSettings settings;
         std::string problem;
-        const std::u16string file = settingsFileOf(folder);
+        const std::u16string file = settingsFileOf(opened);
         if (readSettingsOfStore(file, settings, problem).failed()) return fail(problem);
-        server_.emplace(folder, std::move(settings));
-        if (file != copiedSettingsOf(folder)) server_->followSettings(file);  // the server overwrites that
+        server_.emplace(store, std::move(settings));
+        if (file != copiedSettingsOf(opened)) server_->followSettings(file);  // the server overwrites that
         const Rc rc = server_->listenInProcess();
         if (rc.ok()) return rc;
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(shown_)
@@ -215,6 +219,7 @@ private:
 
     std::string shown_;
     std::optional<LeftToOwner> leftToOwner_;
+    std::optional<StoreFolder> store_;
     std::optional<StorageServer> server_;
 };
 

@@ -124,6 +124,15 @@ std::u16string below(std::u16string folder, std::string_view name) {
     return folder;
 }
 
+// The store may be a folder that is open, whatever has its name by now.
+std::vector<std::string> filesIn(const std::u16string& folder, std::error_code& failed) {
+    return namesIn(LinuxPath(folder).view(), failed);
+}
+
+std::string identityOf(std::u16string_view store) {
+    return StoresOfHome::identityOf(std::string(LinuxPath(store).view()));
+}
+
 struct Piece {
     std::u16string name, from;
     bool isLoader = false;
@@ -164,7 +173,7 @@ Rc versionOf(const std::vector<Piece>& pieces, std::string& version) {
 // The loader would also take libraries that lie beside ours.
 bool isWhole(const std::u16string& folder, const std::vector<Piece>& pieces) {
     std::error_code failed;
-    if (namesIn(typedPathOf(folder), failed).size() != pieces.size() || failed) return false;
+    if (filesIn(folder, failed).size() != pieces.size() || failed) return false;
     return std::ranges::all_of(pieces, [&](const Piece& piece) {
         const std::u16string copy = folder + u'\\' + piece.name;
         std::uint64_t size = 0;
@@ -202,7 +211,7 @@ Rc writePieces(const std::u16string& folder, const std::vector<Piece>& pieces) {
 // Former programs, and what a run that was killed has left.
 void removeOthers(const std::u16string& folder, const std::string& version) {
     std::error_code ignored;
-    for (const std::string& name : namesIn(typedPathOf(folder), ignored)) {
+    for (const std::string& name : filesIn(folder, ignored)) {
         if (name == scriptName || name == version) continue;
         const std::u16string path = below(folder, name);
         if (psFileRemove(path).failed()) (void)psFileRemoveDirEx(path);
@@ -221,7 +230,7 @@ std::string textOfScript(const std::string& version, const std::string& loader) 
 StoreFact factOf(const std::string& store, const std::string& machine, std::string text,
                  const std::u16string& programs) {
     std::error_code failed;
-    std::vector<std::string> names = namesIn(typedPathOf(programs), failed);
+    std::vector<std::string> names = filesIn(programs, failed);
     std::ranges::sort(names);
     for (const std::string& name : names) {
         const std::u16string path = below(programs, name);
@@ -257,7 +266,7 @@ bool isRemembered(const StoreFacts& known, const std::string& store, const std::
         return true;  // none starts them
     std::error_code failed;
     return std::ranges::none_of(known, isOfMachine) ||
-           std::ranges::any_of(namesIn(typedPathOf(folder), failed), [&](const std::string& name) {
+           std::ranges::any_of(filesIn(folder, failed), [&](const std::string& name) {
                const std::u16string programs = below(folder, name);
                return startsIn(text, name) &&
                       std::ranges::find(known, factOf(store, machine, text, programs)) != known.end();
@@ -279,7 +288,7 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     const std::string text = textOfScript(version, loader);
     if (rc.ok())  // first: killed behind it, a later check would know nothing of them
         (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
-            facts.put(factOf(StoresOfHome::identityOf(typedPathOf(store)), toUtf8(node), text, programs));
+            facts.put(factOf(identityOf(store), toUtf8(node), text, programs));
         });
     if (rc.ok()) rc = replaceFile(folder + u'\\' + toUtf16(scriptName), text);
     if (rc.ok()) removeOthers(folder, version);
@@ -291,14 +300,13 @@ std::vector<std::string> renewRecoveryClients(std::u16string_view store) {
     const std::u16string rescue = std::u16string(store) + u"\\rescue";
     const std::uint16_t own = processorOf(psGetProgramDir() + u"\\zarc");
     std::error_code ignored;
-    for (const std::string& machine : namesIn(typedPathOf(rescue), ignored)) {
+    for (const std::string& machine : filesIn(rescue, ignored)) {
         std::u16string folder = below(rescue, machine);
         std::string text;
         if (psReadWholeFile(folder + u'\\' + toUtf16(scriptName), text).failed()) continue;
-        const bool runsHere =
-            std::ranges::any_of(namesIn(typedPathOf(folder), ignored), [&](const std::string& name) {
-                return startsIn(text, name) && processorOf(below(folder, name) + u"\\zarc") == own;
-            });
+        const bool runsHere = std::ranges::any_of(filesIn(folder, ignored), [&](const std::string& name) {
+            return startsIn(text, name) && processorOf(below(folder, name) + u"\\zarc") == own;
+        });
         if (!runsHere || writeRecoveryClient(store, toUtf16(machine), folder).failed())
             older.push_back(typedPathOf(folder));
     }
@@ -318,7 +326,7 @@ RecoveryClient stateOfRecoveryClient(std::u16string_view store, std::u16string_v
     std::uint64_t size = 0;
     for (const Piece& piece : pieces) size += piece.size;
     std::error_code failed;
-    const std::filesystem::space_info room = std::filesystem::space(typedPathOf(store), failed);
+    const std::filesystem::space_info room = std::filesystem::space(LinuxPath(store).view(), failed);
     return failed ? isCurrent : room.available / shareOfRoom > size ? isMissing : hasNoRoom;
 }
 
@@ -328,10 +336,10 @@ std::vector<ExchangedClient> exchangedRecoveryClients(std::u16string_view store)
     std::string loader, version;
     if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed()) return exchanged;
     const std::u16string rescue = std::u16string(store) + u"\\rescue";
-    const std::string identity = StoresOfHome::identityOf(typedPathOf(store));
+    const std::string identity = identityOf(store);
     const StoreFacts known = StoresOfHome(homeDirectory()).facts();
     std::error_code ignored;
-    for (const std::string& machine : namesIn(typedPathOf(rescue), ignored)) {
+    for (const std::string& machine : filesIn(rescue, ignored)) {
         const std::u16string folder = below(rescue, machine);
         const std::u16string programs = folder + u'\\' + toUtf16(version);
         std::string begins;

@@ -508,11 +508,12 @@ std::string nearNameHere(const std::string& path) {
 }
 
 // Whoever has only the disk with the backups has the program, too. They count without it.
-void addRecoveryClient(Console& console) {
+void addRecoveryClient(const Client& client, Console& console) {
     const Options options = optGetCurrentOptions();
-    const std::string store = typedPathOf(options->storage);
-    if (options->commMethod != CommMethod::tsMem || diskOf(store) == diskOf(homeDirectory())) return;
-    const RecoveryClient state = stateOfRecoveryClient(options->storage, options->nodeName);
+    const StoreFolder* const opened = client.openedStore();
+    if (!opened || diskOf(opened->linuxName()) == diskOf(homeDirectory())) return;
+    const std::u16string store = opened->nameOf({});
+    const RecoveryClient state = stateOfRecoveryClient(store, options->nodeName);
     if (state == RecoveryClient::isCurrent || console.isStoreLost(rc::ioFailure)) return;
     if (state == RecoveryClient::hasNoRoom) {
         if (wantedDetail() != Detail::quiet)
@@ -522,7 +523,7 @@ void addRecoveryClient(Console& console) {
         return;
     }
     std::u16string folder;
-    const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
+    const Rc rc = writeRecoveryClient(store, options->nodeName, folder);
     if (rc == rc::accessDenied) return;  // it is root's
     console.inform(rc.ok() ? "The disk also has the program now, for computers without it: sh " +
                                  forShell(typedPathOf(folder) + "/rebuild") + " restore FOLDER ~/rescued/"
@@ -979,7 +980,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (isOurs && !line.operands.empty()) tellOfSubfolders(console, operands);
     tellOfReadableFiles(console, *session, isImage ? std::vector<std::u16string>() : operands, newLines);
     if (command.archived) *command.archived = output.restored();
-    if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
+    if (failure.result() != rc::abortedByUser) addRecoveryClient(client, console);
     return failure.result();
 }
 

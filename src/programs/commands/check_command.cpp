@@ -29,18 +29,18 @@
 #include "settings/current_options.h"
 #include "storage/containers/store_repair.h"
 #include "storage/storage_server.h"
+#include "storage/store_folder.h"
 #include "sysstate/recovery_client.h"
 #include "vss/component_record.h"
 
 namespace zar {
 namespace {
 
-Rc repair(StorageServer& server, Console& console, const std::string& folder, bool& isAnew) {
+Rc repair(StorageServer& server, Console& console, const std::string& folder, const SeenNotes& seen,
+          bool& isAnew) {
     StoreRepair repair;
     repair.beginsAnew = [&] {  // killed from then on, it accuses nobody
-        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) {
-            facts.put(SeenNotes(folder).madeAnew());
-        });
+        (void)StoresOfHome(homeDirectory()).change([&](StoreFacts& facts) { facts.put(seen.madeAnew()); });
     };
     const Rc rc = server.repair(repair);
     if (rc == rc::fileInUse)
@@ -139,8 +139,8 @@ std::string_view wayToSendAgain(const DamagedObject& object) {
                      : " 'zarc backup writer WRITER' sends a database again.";
 }
 
-Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode,
-           bool isAnew) {
+Rc readAll(StorageServer& server, Console& console, const std::string& folder, const SeenNotes& seen,
+           bool quick, bool withNode, bool isAnew) {
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     StoreCheck check;
@@ -173,7 +173,6 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         console.fail("Other backups have taken the place of those in " + folder +
                      " meanwhile. Type the command again to check these.");
     const bool isStopped = rc == rc::abortedByUser;
-    const SeenNotes seen(folder);
     isAnew |= seen.isAnew(known);
     if (isAnew && (quick || isStopped)) (void)server.notes(knownKeys(server), CompareStates::no, check.notes);
     check.isEarlier = !seen.doubts(known, check.notes).empty();
@@ -276,18 +275,21 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         return rc;
     if (const Rc found = KnownStores::look(shown); found.failed())
         return console.refuse(rc::notFound, KnownStores(homeDirectory()).whyNoneText(shown, found));
-    if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty())
+    StoreFolder store(folder);
+    if (const Rc rc = store.open(); rc.failed()) return console.refuse(rc, folder);
+    if (const std::string owner = strangerOwning(store.linuxName() + "/data"); repairs && !owner.empty())
         return console.refuse(rc::accessDenied, "A catalogue that root makes is closed to " + owner +
                                                     ", whose backups these are. This repairs them: sudo -u " +
                                                     forShell(sudoNameOwning(shown + "/data")) +
                                                     " zarc check -repair " + forShell(shown));
-    StorageServer server(folder);
+    StorageServer server(store);
     console.noteStore(shown);
+    const SeenNotes seen(shown, store.linuxName());
     bool isAnew = false;
     if (repairs)
-        if (const Rc rc = repair(server, console, shown, isAnew); rc.failed()) return rc;
-    if (!line.options.has(u"QUICK")) checkRecoveryClients(console, folder);
-    return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty(), isAnew);
+        if (const Rc rc = repair(server, console, shown, seen, isAnew); rc.failed()) return rc;
+    if (!line.options.has(u"QUICK")) checkRecoveryClients(console, store.nameOf({}));
+    return readAll(server, console, shown, seen, line.options.has(u"QUICK"), !line.operands.empty(), isAnew);
 }
 
 }  // namespace zar

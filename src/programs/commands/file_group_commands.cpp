@@ -245,7 +245,7 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     }
     std::optional<fileSpec_t> folder;
     if (line.operands.empty())
-        if (const Rc rc = refuseOldPlacesOfOthers(console); rc.failed()) return rc;
+        if (const Rc rc = refuseOldPlacesOfOthers(client, console); rc.failed()) return rc;
     if (!line.operands.empty())
         if (const Rc rc = parseDestOperand(changedPath(line.operands[0] + '/'), nullptr, folder.emplace());
             rc.failed())

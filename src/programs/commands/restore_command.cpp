@@ -146,7 +146,7 @@ public:
             if (const Rc rc = findEverything(); rc.failed()) return rc;
         if (takesEverything_ && command_.bringsObjects && destination_.empty())
             if (const Rc rc = refuseOldPlacesOfOthers(
-                    console_, command_.set ? typedPathOf(command_.set->name) : std::string());
+                    client_, console_, command_.set ? typedPathOf(command_.set->name) : std::string());
                 rc.failed())
                 return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;

@@ -36,6 +36,7 @@
 #include "storage/containers/strange_parts.h"
 #include "storage/disk_failures.h"
 #include "storage/storage_server.h"
+#include "storage/store_folder.h"
 
 namespace zar {
 namespace {
@@ -67,12 +68,12 @@ std::string realFolder(const std::string& typed, std::error_code& denied) {
     return std::filesystem::weakly_canonical(inside.parent_path(), denied);
 }
 
-void rememberStore(const std::string& home, const std::string& folder) {
+void rememberStore(const std::string& home, const std::string& folder, const std::string& opened) {
     const LeftToOwner left(home);
     std::error_code failed;  // without a home nothing is remembered
     if (std::filesystem::create_directories(home, failed))
         std::filesystem::permissions(home, std::filesystem::perms::owner_all, failed);
-    KnownStores(home).remember(folder);
+    KnownStores(home).remember(folder, opened);
 }
 
 // An agent tells its server nothing, and believes only what that has written into their folder.
@@ -224,13 +225,17 @@ int serve(const ServerCommand& command) {
     const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText(folder));
-    if (const std::string held = heldPartText(windowsPathOf(folder)); !held.empty()) return fail(held);
-    if (const std::string owner = strangerOwning(folder + "/data"); !owner.empty())
-        return fail("Machines' backups don't go to " + folder + ": " + owner +
-                    " could read them there. Give that folder, with all that is in it, to root alone, or name "
-                    "another one.");
+    // What is asked of it from now on is true of what is served.
+    StoreFolder store(followLinks(windowsPathOf(command.directory)));
+    if (std::filesystem::exists(folder, denied) && store.open().failed()) return fail(unreadableText(folder));
+    if (const std::string held = heldPartText(store.nameOf({})); !held.empty()) return fail(held);
+    if (const std::string owner = strangerOwning(store.linuxName() + "/data"); !owner.empty())
+        return fail(
+            "Machines' backups don't go to " + folder + ": " + owner +
+            " could read them there. Give that folder, with all that is in it, to root alone, or name "
+            "another one.");
     const bool begins = KnownStores::look(folder).failed();
-    if (const std::string exposed = KnownStores::exposedText(folder); !exposed.empty()) {
+    if (const std::string exposed = KnownStores::exposedText(folder, store.linuxName()); !exposed.empty()) {
         if (begins) return fail(exposed);
         std::printf("%s\n", exposed.c_str());
     }
@@ -250,7 +255,7 @@ int serve(const ServerCommand& command) {
     const CrashReports crashReports(windowsPathOf(own));
 
     StorageSettings storage;
-    const std::u16string directory = followLinks(windowsPathOf(command.directory));
+    const std::u16string& directory = store.path();
     std::string problem;
     const bool hasOwnFile = command.settings.empty();
     const std::u16string copy = copiedSettingsOf(directory);
@@ -284,7 +289,9 @@ int serve(const ServerCommand& command) {
     TellsRepair tellsRepair(folder);
     const Present<DiskWatcher> watched(tellsRepair);
     pkCondBlock wished;  // that it ends
-    StorageServer server(directory, std::move(storage));
+    if (const Rc rc = store.open(); rc.failed())
+        return fail(failureText(rc, command.directory, Issue::shown));
+    StorageServer server(store, std::move(storage));
     server.onHalt([&] { wished.post(); });
     SaysAloud saysAloud(output, server.messages(), own + "/zarerror.log");
     const Present<LogListener> followed(saysAloud);
@@ -295,7 +302,7 @@ int serve(const ServerCommand& command) {
     const bool isAgent = !command.agentOf.empty();  // what holds in the folder is its server's decision
     if (hasOwnFile && !isAgent) DeleteFileW(copy.c_str());
     server.followSettings(settingsFile, hasOwnFile || isAgent ? std::u16string() : copy);
-    rememberStore(home, folder);
+    rememberStore(home, folder, store.linuxName());
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsDemand); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");

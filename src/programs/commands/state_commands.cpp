@@ -264,11 +264,11 @@ Rc waitForTurn(Console& console, SystemStateTurn& turn) {
 }
 
 // For the day on which there is nothing but the disk with the backups. They count without it, too.
-void updateRecoveryClient(Console& console, bool hasDisks) {
-    const Options options = optGetCurrentOptions();
-    if (options->commMethod != CommMethod::tsMem) return;  // a server has them
+void updateRecoveryClient(const Client& client, Console& console, bool hasDisks) {
+    const StoreFolder* const store = client.openedStore();
+    if (!store) return;  // a server has them
     std::u16string folder;
-    const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
+    const Rc rc = writeRecoveryClient(store->nameOf({}), optGetCurrentOptions()->nodeName, folder);
     if (rc.failed()) {
         console.warn(
             "What a rescue system needs to bring this machine back could not be brought up to date: " +
@@ -368,7 +368,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
                                         part->object.keyword, part->object.title, part->figures.objects,
                                         part->figures.sent));
     }
-    if (failure.result() != rc::abortedByUser) updateRecoveryClient(console, hasDisks);
+    if (failure.result() != rc::abortedByUser) updateRecoveryClient(client, console, hasDisks);
     std::string lacking;
     const std::string now = hasDisks && failure.result().ok() ? disksNow(lacking) : "";
     if (!now.empty()) (void)replaceFile(windowsPathOf(disksFile()), disksIn(*session, client.store(), now));

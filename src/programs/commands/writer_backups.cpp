@@ -555,7 +555,7 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
         return console.refuseMissing("There is no backup of " + operands.back() +
                                      noneUntilThen(line.options, "query writerbackup"));
     if (target.isOriginal())
-        if (const Rc rc = refuseOldPlacesOfOthers(console); rc.failed()) return rc;
+        if (const Rc rc = refuseOldPlacesOfOthers(client, console); rc.failed()) return rc;
     FirstFailure failure;
     for (std::vector<VssStoredBackup>& turn : turns)
         if (!turn.empty()) failure.note(bringAllBack(console, client, session, turn, target, documents));
