@@ -18,6 +18,7 @@
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "filedata/codes.h"
+#include "filedata/restore_run.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
@@ -60,6 +61,7 @@
 #include "restore/request_steps.h"
 #include "restore/restore_controller.h"
 #include "restore/writing/begun_restores.h"
+#include "restore/writing/restored_directories.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -587,6 +589,7 @@ private:
         if (comesWhole) size.ofSet(*command_.set, requests_, *table_);
         failure.note(runRequests(
             output, run, [&](QzcRestoreController& controller) { return addRequests(controller, output); }));
+        dateListedDirectories();
         if (command_.bringsObjects)
             failure.note(disks.check(console_, replacingLine(line_, command_.typedSet)));
         if (begun) endRestore(client_, console_, *begun, failure.result());
@@ -865,9 +868,17 @@ private:
         return added.result();
     }
 
+    // Each part of a long list has dated its directories, and a later one may have written into them.
+    void dateListedDirectories() {
+        if (!lastListed_ || list_->count() <= listedTogether) return;
+        restoreSpec all = *lastListed_;
+        lastListed_.reset();
+        all.fileRun = std::make_shared<RestoreRun>(all.destFileSpec ? fmGetPathName(*all.destFileSpec)
+                                                                    : std::u16string());
+        listedDirectories_->setDates(all);
+    }
+
     Rc addListed(QzcRestoreController& controller, RunOutput& output, const FileList::Entry& entry) {
-        // A long list is worked through in parts, so that nothing keeps all of it.
-        constexpr std::uint32_t listedTogether = 1000;
         fileSpec_t spec;
         std::optional<fileSpec_t> target;
         Rc rc = entry.rc;
@@ -876,9 +887,15 @@ private:
         if (rc.ok() && listed_.size() < mostTyped) listed_.push_back(path);
         if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
         spec.fileListEntry = true;
-        if (rc.ok())
-            return controller.addRequest(newRequest(spec, target, path),
+        if (rc.ok()) {
+            std::shared_ptr<restoreSpec> request = newRequest(spec, target, path);
+            if (command_.bringsObjects) {
+                request->extras.get<std::shared_ptr<RestoredDirectories>>() = listedDirectories_;
+                lastListed_ = request;
+            }
+            return controller.addRequest(std::move(request),
                                          list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+        }
         output.countFailed();
         return console_.refuse(rc, entry.text);
     }
@@ -894,6 +911,10 @@ private:
     std::shared_ptr<FileList> list_;
     static constexpr std::uint32_t mostReadTwice = 10'000;  // lines of a list
     static constexpr std::size_t mostTyped = 100;
+    // A long list is worked through in parts, so that nothing keeps all of it.
+    static constexpr std::uint32_t listedTogether = 1000;
+    const std::shared_ptr<RestoredDirectories> listedDirectories_ = std::make_shared<RestoredDirectories>();
+    std::shared_ptr<restoreSpec> lastListed_;
     std::vector<std::u16string> listed_;  // the first ones
     bool byDescription_ = false;
     bool takesEverything_ = false;  // no path was named

@@ -200,7 +200,13 @@ private:
     }
 
     void setDirectoryTimes() {
-        for (const std::size_t place : next_.directories()) setDirectoryDate(restObj_.list.entry(place));
+        for (const std::size_t place : next_.directories()) {
+            const restListEntry directory = restObj_.list.entry(place);
+            setDirectoryDate(directory);
+            if (const auto* const ofList =
+                    directory.spec->extras.find<std::shared_ptr<RestoredDirectories>>())
+                (*ofList)->add(directory);
+        }
     }
 
     restoreObj& restObj_;

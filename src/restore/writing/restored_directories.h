@@ -10,7 +10,8 @@ namespace zar {
 
 void setDirectoryDate(const restListEntry& entry);
 
-// For restores over several sessions.
+// For restores over several sessions. Among a request's extras it is that of a long list of files, whose
+// later parts may write into the directories of earlier ones.
 class RestoredDirectories {
 public:
     void add(const restListEntry& entry);
