@@ -75,8 +75,7 @@ bool readsVersion(const baSpec& spec) {
 }
 
 // A drive whose snapshot would be no different from itself needs none.
-bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const RunSnapshots& run, const baSpec& spec,
-                              Rc& reason) {
+bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const RunSnapshots& run, baSpec& spec, Rc& reason) {
     ProviderAnswer answer;
     reason = psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, provider, answer);
     if (reason.failed() || answer.provider != provider) return false;
@@ -88,7 +87,9 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const RunSnapshots& run
     if (optGetCurrentOptions()->vssUseSystemProvider) trial.withoutHardware();
     if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
     trial.without(unreadPaths(obeysExcludes(spec), read));
-    return !places.empty() && trial.add(fmGetRealVolume(spec.fileSpec), places) == 0;
+    if (places.empty() || trial.add(fmGetRealVolume(spec.fileSpec), places) != 0) return false;
+    spec.extras.get<SnapshotRequest>().readsLive = trial.readsLive();
+    return true;
 }
 
 // Requests that can only run over the differences of a filer's snapshots.
@@ -185,6 +186,7 @@ Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionOb
         const bool isAllowed = baAllowSnapshot(*run, part, session);
         if (const auto* const open = part.extras.find<OpenDatabases>())
             spec.extras.get<OpenDatabases>() = *open;
+        own.readsLive |= !isAllowed || its.readsLive;
         if (!isAllowed) {
             if (!its.unwantedOf.empty())
                 own.unwantedOf += (own.unwantedOf.empty() ? u"" : u"\n") + its.unwantedOf;

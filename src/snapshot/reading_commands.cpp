@@ -5,6 +5,7 @@
 #include "backup/object_news.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/strings.h"
 #include "session/session.h"
 #include "snapshot/codes.h"
 #include "snapshot/taking.h"
@@ -13,9 +14,16 @@
 namespace zar {
 namespace {
 
-int answerOf(const std::u16string& command) {
-    ProgramResult result;
-    return psCmdExecute(command, result).ok() ? result.status : -1;
+// Folders of a list may each have one, a line each: the first failure of all.
+int answerOf(const std::u16string& commands) {
+    int answered = 0;
+    std::u16string_view rest = commands;
+    while (const auto one = StrTok(rest, u"\n")) {
+        ProgramResult result;
+        const int status = psCmdExecute(std::u16string(*one), result).ok() ? result.status : -1;
+        if (answered == 0) answered = status;
+    }
+    return answered;
 }
 
 }  // namespace
@@ -39,6 +47,7 @@ Rc ReadingCommands::begin(baProducerCtx& ctx) {
             (void)tellText(*ctx.tasklet, nlMsgTextW(1785, before_));
             quiet_.begin(after_);
             answered = answerOf(before_);
+            (void)tellText(*ctx.tasklet, nlMsgTextW(1786, answered));
         }
         if (answered != 0) {
             (void)errorLogWrite(nlMsgTextW(1786, answered));
@@ -63,6 +72,7 @@ Rc ReadingCommands::runAfter(QzcTaskletStatus* tasklet) {
     if (tasklet) (void)tellText(*tasklet, text);
     const int answered = answerOf(after_);
     quiet_.end();
+    if (tasklet) (void)tellText(*tasklet, nlMsgTextW(1792, answered));
     if (answered == 0) return {};
     (void)errorLogWrite(nlMsgTextW(1792, answered));
     return rc::commandAfterFailed;

@@ -1,6 +1,6 @@
-// PRESNAPSHOTCMD and POSTSNAPSHOTCMD where no snapshot is taken: what they stop and start is quiet while
-// files are read. Requests of a run that have the same commands share them, so that nothing is started
-// while another one still reads.
+// PRESNAPSHOTCMD and POSTSNAPSHOTCMD where a file is read that no snapshot has: what they stop and start is
+// quiet while files are read. Requests of a run that have the same commands share them, so that nothing is
+// started while another one still reads.
 #pragma once
 
 #include <cstddef>

@@ -75,6 +75,7 @@ struct SnapshotRequest {
     std::shared_ptr<RunSnapshots> run;        // null: it reads the live files
     std::shared_ptr<RunSnapshots> askedWith;  // of all requests of a run the same
     std::shared_ptr<ReadingCommands> around;  // then: people's commands
+    bool readsLive = false;                   // a part of what it reads has no snapshot
     SnapshotProvider provider = SnapshotProvider::none;
     std::u16string given;  // the volume of a snapshot that somebody else has made: no other is taken
     std::vector<snapVolEntry> volumes;

@@ -5,6 +5,7 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "base/current.h"
+#include "base/text/strings.h"
 #include "session/session.h"
 #include "snapshot/codes.h"
 #include "snapshot/decision.h"
@@ -19,6 +20,19 @@ namespace zar {
 namespace {
 
 constexpr std::u16string_view ownPlugin = u"zerez.dll";
+
+// Both have a line for each command.
+void drop(std::u16string& commands, std::u16string_view dropped) {
+    std::u16string others;
+    std::u16string_view rest = commands;
+    while (const auto one = StrTok(rest, u"\n")) {
+        bool stays = true;
+        std::u16string_view those = dropped;
+        while (const auto other = StrTok(those, u"\n")) stays &= *other != *one;
+        if (stays) addCommands(others, std::u16string(*one));
+    }
+    commands = std::move(others);
+}
 
 }  // namespace
 
@@ -54,6 +68,28 @@ void SnapshotStep::readLive(baSpec& spec, const SessionObject& session) {
     around->expect();
 }
 
+// Null where no request of the run reads live files between the same commands. Else they run for these alone,
+// and not around the snapshot once more.
+std::shared_ptr<ReadingCommands> SnapshotStep::sharedCommands(const baSpec& spec,
+                                                              const SessionObject& session) {
+    const SnapshotOptions options = snapshotOptionsFor(*session.options(), spec);
+    const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
+    std::shared_ptr<ReadingCommands> commands = own.around;
+    if (!commands) {
+        const std::lock_guard lock(mutex_);
+        const auto known = commands_.find({spec.controller, options.preSnapshotCmd, options.postSnapshotCmd});
+        if (known != commands_.end()) commands = known->second.lock();
+    }
+    if (!commands) return nullptr;
+    QzcPISnapshot& manager = own.run->manager;
+    const pkMutexGuard held(manager.lock());
+    for (const SnapControlPtr& record : manager.records()) {
+        drop(record->options.preSnapshotCmd, options.preSnapshotCmd);
+        drop(record->options.postSnapshotCmd, options.postSnapshotCmd);
+    }
+    return commands;
+}
+
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
@@ -67,7 +103,9 @@ Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
         own.destination = BackupDest::server;
         rc = baHandleSnapshotPreProcess(run, spec, session);
     }
-    if (rc.ok() && readsFiles(spec) && !spec.extras.get<SnapshotRequest>().run) readLive(spec, session);
+    const SnapshotRequest& asked = spec.extras.get<SnapshotRequest>();
+    if (rc.ok() && readsFiles(spec) && (!asked.run || (asked.readsLive && !asked.requestor)))
+        readLive(spec, session);
     if (rc.ok()) rc = withoutVersion;
     if (spec.opType != RequestType::snapDiff) return rc;
     spec.opType = RequestType::incremental;  // what stands against it is told when its turn comes
@@ -75,13 +113,30 @@ Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
 }
 
 Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
-    const bool hadSnapshot = spec.extras.get<SnapshotRequest>().run != nullptr;
-    if (const Rc rc = baHandleSnapshot(ctx, spec); rc.failed()) return rc;
+    const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    const bool hadSnapshot = own.run != nullptr;
+    // What is quiet for the snapshot stays so until the last live file is read, whoever reads it.
+    const std::shared_ptr<ReadingCommands> quiet = hadSnapshot ? sharedCommands(spec, *ctx.session) : nullptr;
+    if (quiet) {
+        if (!own.around) quiet->expect();
+        if (const Rc rc = quiet->begin(ctx); rc.failed()) return rc;
+    }
+    Rc rc = baHandleSnapshot(ctx, spec);
+    const bool staysQuiet = own.run && own.around;
+    if (rc.ok()) rc = beginLive(ctx, spec, hadSnapshot, staysQuiet);
+    if (!quiet || (staysQuiet && rc.ok())) return rc;
+    const Rc after = quiet->end(*ctx.tasklet);
+    if (rc.failed() || after.ok()) return rc;
+    (void)CleanUpSnapshot(own, true);
+    return after;
+}
+
+Rc SnapshotStep::beginLive(baProducerCtx& ctx, baSpec& spec, bool hadSnapshot, bool isQuiet) {
     const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (hadSnapshot && !own.run) readLive(spec, *ctx.session);  // it could not be taken
     if ((hadSnapshot && !own.run) || !own.unwantedOf.empty())   // of a list perhaps a part
         if (const Rc rc = bringDumps(ctx, spec); rc.failed()) return rc;
-    if (own.around)
+    if (own.around && !isQuiet)
         if (const Rc rc = own.around->begin(ctx); rc.failed()) return rc;
     tellOfUnkeptDatabases(spec);
     return {};
@@ -99,12 +154,12 @@ bool SnapshotStep::walks(baProducerCtx&, baSpec& spec, Rc& result) {
 
 Rc SnapshotStep::ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     const auto* const own = funcSpec.request.extras.find<SnapshotRequest>();
-    if (own && own->around) return own->around->end(*ctx.tasklet);
-    if (!own || !own->run) return {};
+    const Rc after = own && own->around ? own->around->end(*ctx.tasklet) : Rc();
+    if (!own || !own->run) return after;
     const Rc rc = CleanUpSnapshot(*own, failed);
     // Objects that were not found in it may well exist.
     if (rc == rc::snapshotLost) (void)reportFailed(*ctx.tasklet, &funcSpec, funcSpec.request.fileSpec, rc);
-    return rc;
+    return rc.failed() ? rc : after;
 }
 
 void SnapshotStep::noted(txnConCtx&, const funcSpecInfo& funcSpec) {

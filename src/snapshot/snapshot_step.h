@@ -34,6 +34,8 @@ private:
     std::shared_ptr<RunSnapshots> runOf(const baSpec& spec);
 
     void readLive(baSpec& spec, const SessionObject& session);
+    Rc beginLive(baProducerCtx& ctx, baSpec& spec, bool hadSnapshot, bool isQuiet);
+    std::shared_ptr<ReadingCommands> sharedCommands(const baSpec& spec, const SessionObject& session);
 
     LibraryInPlace plugin_;
     std::mutex mutex_;

@@ -313,6 +313,10 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     return 0;
 }
 
+bool SnapshotSet::readsLive() const {
+    return std::ranges::any_of(drives_, [](const auto& drive) { return !drive->live.empty(); });
+}
+
 void SnapshotSet::addUnkept(Drive& drive, const std::function<bool(const std::string&)>& isLeftOut) {
     static UnknownDatabases unknown;
     for (const std::string& folder : foldersOfRunningDatabases(*programs_)) {

@@ -96,6 +96,8 @@ public:
     const std::string& id() const { return record_.id; }
     const SetRecord& record() const { return record_; }
     std::size_t volumes() const { return drives_.size(); }
+    // A part of what was added lies on disks that have no snapshots.
+    bool readsLive() const;
     const std::vector<Snapshot>& snapshots() const { return snapshots_; }
 
     // What shows a device as it was; empty when the set has no copy of it.
