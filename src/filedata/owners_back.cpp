@@ -91,6 +91,9 @@ void findOwner(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
     const bool isAsBefore =
         isOfHere && std::ranges::equal(here.descriptor, std::span(descriptor).first(size));
     if (!there.people.areHere() && !isAsBefore) noteSharedNumber(object, here.descriptor);
+    if (!here.isMissing && !object.isDirectory() && givesSpecialRights(descriptor) &&
+        !givesSpecialRights(here.descriptor))
+        nlPrintf(17200, object.name);
     descriptor = here.descriptor;
 }
 

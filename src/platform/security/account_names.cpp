@@ -16,6 +16,9 @@ namespace {
 
 constexpr std::string_view mark = "NAME";
 constexpr BYTE origin = 3;
+// Added to the kind of a name that the computer itself has for an account, where a root in a folder has
+// another.
+constexpr BYTE ofComputer = 4;
 constexpr std::size_t headSize = 6, longestName = 255;
 
 using Number = std::pair<AccountKind, std::uint32_t>;
@@ -91,6 +94,9 @@ std::vector<BYTE> findNames(SecurityBytes descriptor, const People& people, std:
         const std::string name = people.nameOf(account.first, account.second);
         if (!name.empty() && name.size() <= longestName)
             put(bytes, static_cast<BYTE>(account.first), account.second, name);
+        const std::string own = people.areHere() ? name : People().nameOf(account.first, account.second);
+        if (own != name && !own.empty() && own.size() <= longestName)
+            put(bytes, static_cast<BYTE>(account.first) + ofComputer, account.second, own);
         return sid;
     }));
     return seen.empty() ? std::vector<BYTE>() : bytes;
@@ -109,9 +115,19 @@ AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool ar
     GetSecurityDescriptorGroup(descriptor, &owningGroup);
     const bool isRoot = tokenUser() == sidOfUser(0);
     std::map<Number, std::string> names;
+    std::set<Number> contested;
+    bool isOfInnerRoot = false;
     forEachEntry(withNames.subspan(size), [&](BYTE kind, std::uint32_t number, SecurityBytes name) {
-        if (kind != origin) names[{AccountKind(kind), number}].assign(name.begin(), name.end());
+        if (kind == origin)
+            isOfInnerRoot = number != 0;
+        else if (kind > ofComputer)
+            contested.emplace(AccountKind(kind - ofComputer), number);
+        else
+            names[{AccountKind(kind), number}].assign(name.begin(), name.end());
     });
+    // A root in a folder may be anybody's work. What its text says makes nobody here the owner of what was
+    // another one's on that computer, and lets no program run as him.
+    const bool isDoubtful = isOfInnerRoot && people.areHere();
 
     AccountsHere here;
     using enum AccountsHere::Why;
@@ -119,13 +135,14 @@ AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool ar
         const auto [kind, number] = accountOf(sid);
         if (number == 0) return sid;
         const auto named = names.find({kind, number});
-        const std::string name = named == names.end() ? std::string() : named->second;
+        const bool isContested = isDoubtful && contested.contains({kind, number});
+        const std::string name = named == names.end() || isContested ? std::string() : named->second;
         // Who was not number 0 is not root here, whatever the files of his system called him.
         if (const auto now = name.empty() ? std::nullopt : people.numberOf(kind, name); now.value_or(0) != 0)
             return sidOf(kind, *now);
         const std::string nextOne = people.nameOf(kind, number);
         const bool isNextOnes = !name.empty() && !nextOne.empty() && !wasCalled(nextOne, name);
-        if (areTheSame ? !isNextOnes : name.empty() && nextOne.empty()) return sid;
+        if (areTheSame ? !isNextOnes : name.empty() && nextOne.empty() && !isContested) return sid;
         const bool isOwner = sid == owner || sid == owningGroup;
         here.told.emplace_back(name.empty() ? isNobodys
                                : isOwner    ? isRootsNow
@@ -142,7 +159,7 @@ AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool ar
     const bool isAsItWas =
         std::ranges::all_of(found, [](const auto& one) { return one.first == one.second; });
     if (isAsItWas) here.descriptor.assign(descriptor.begin(), descriptor.end());
-    if (here.isMissing) here.descriptor = withoutSpecialRights(here.descriptor);
+    if (here.isMissing || isDoubtful) here.descriptor = withoutSpecialRights(here.descriptor);
     return here;
 }
 
