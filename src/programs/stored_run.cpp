@@ -133,11 +133,13 @@ static std::string whoElseWroteSetText(const std::string& set) {
     return text;
 }
 
-Rc refuseOldPlacesOfOthers(const Client& client, Console& console, const std::string& set) {
+std::string whoElseWroteBackupsText(const Client& client, const std::string& set) {
     const StoreFolder* const store = client.openedStore();
-    const std::string why = !set.empty() ? whoElseWroteSetText(set)
-                            : store      ? whoElseWroteStoreText(*store)
-                                         : std::string();
+    return !set.empty() ? whoElseWroteSetText(set) : store ? whoElseWroteStoreText(*store) : std::string();
+}
+
+Rc refuseOldPlacesOfOthers(const Client& client, Console& console, const std::string& set) {
+    const std::string why = whoElseWroteBackupsText(client, set);
     if (why.empty()) return {};
     return console.refuse("These backups could be somebody else's work, and replace any file here: " + why +
                           ". Name the folder that takes them at the end of the line, as in /tmp/old/" +

@@ -49,6 +49,8 @@ void refuseUnknownPlace(Console& console, const std::string& typed);
 // Backups of an ordinary user's may have a file for any place here. Root brings those back whose paths nobody
 // has typed only into a folder that he has typed. Without a set it is a store.
 Rc refuseOldPlacesOfOthers(const Client& client, Console& console, const std::string& set = {});
+// Who that could be; empty for one's own backups.
+std::string whoElseWroteBackupsText(const Client& client, const std::string& set = {});
 
 bool isDeletion(RestoreFunc func);  // of backups and archives by their names
 

@@ -76,19 +76,30 @@ bool mayReplace(Console& console, const CommandLine& line, const dsDate& date, c
     return false;
 }
 
-// Who wrote what lay readable among encrypted parts is not known, and here it would get root's rights.
-bool mayTrust(Console& console, const CommandLine& line) {
+// What comes gets root's rights here, and somebody else may have written it.
+bool mayTrust(Console& console, const CommandLine& line, const std::string& why, std::string_view otherWay) {
     const bool asks = !line.options.has(u"NOPROMPT");
-    const auto answer = asks ? console.ask(
-                                   "Parts of this state lay readable in the backup, and somebody without the "
-                                   "key can have put them there. Do you trust all of them? (yes, no)")
-                             : std::nullopt;
+    const auto answer = asks ? console.ask(why + ". Do you trust all of it? (yes, no)") : std::nullopt;
     if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
-    console.fail(
-        "Nothing was changed, for parts of this state lay readable in the backup. The same command asks at a "
-        "terminal, without -noprompt, whether you trust them. -pitdate=DATE takes an earlier backup, and a "
-        "folder behind the command takes the files without any change to the machine.");
+    console.fail("Nothing was changed. " + why +
+                 ". The same command asks at a terminal, without -noprompt, whether you trust it. " +
+                 std::string(otherWay) +
+                 "folder behind the command takes the files without any change to the machine.");
     return false;
+}
+
+bool mayTrustReadable(Console& console, const CommandLine& line) {
+    return mayTrust(
+        console, line,
+        "Parts of this state lay readable in the backup, and somebody without the key can have put "
+        "them there",
+        "-pitdate=DATE takes an earlier backup, and a ");
+}
+
+bool mayTrustStore(const Client& client, Console& console, const CommandLine& line) {
+    const std::string why = whoElseWroteBackupsText(client);
+    return why.empty() ||
+           mayTrust(console, line, "These backups could be somebody else's work: " + why, "A ");
 }
 
 // "asr", or "asr/sda": a disk, which can't return onto the machine that runs.
@@ -423,11 +434,12 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
         console.say(
             "This backup is incomplete. 'zarc query systemstate -inactive' lists earlier ones, and "
             "-pitdate=DATE takes one.");
+    if (!folder && !mayTrustStore(client, console, line)) return rc::abortedByUser;
     if (!folder && !mayReplace(console, line, restore.date(), client.whose())) return rc::abortedByUser;
     interrupt.emplace([] {});
     bool mayBeStrangers = false;
     Rc rc = bringSystemState(client, console, session, folder, restore, Figures::shown, &mayBeStrangers);
-    if (rc.ok() && !folder && mayBeStrangers && !mayTrust(console, line)) return rc::abortedByUser;
+    if (rc.ok() && !folder && mayBeStrangers && !mayTrustReadable(console, line)) return rc::abortedByUser;
     if (rc.ok() && !folder && shutdownIsWished()) rc = rc::abortedByUser;
     if (rc.failed() || folder) {
         if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");
