@@ -151,7 +151,9 @@ static std::string exposedOptionsText(const std::string& folder) {
     if (RunningAsAdministrator() && isForPassingDisk(folder))
         return "The disk of " + folder +
                " may come from anybody, who could have zarc run commands by the options there. A copy on "
-               "another disk counts, and so does a disk that /etc/fstab names.";
+               "another disk counts, and so does a disk that /etc/fstab names: one that can be unplugged by "
+               "its "
+               "name in /dev/disk/by-id.";
     const std::string exposed = exposedPlaceText(folder);
     if (exposed.empty()) return {};
     return "Somebody could exchange root's options in " + folder +

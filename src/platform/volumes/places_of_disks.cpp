@@ -101,23 +101,6 @@ bool haveOneFileSystem(const struct stat& one, const struct stat& other) {
     });
 }
 
-// Whether a line of the table means what is mounted in its place, and not a disk that is away. Only disks are
-// asked for: programs and networks have names of many forms.
-bool means(const std::string& source, const MountedFileSystem& mount) {
-    constexpr std::string_view devices = "/dev/";
-    const std::string device = deviceCalled(source);
-    struct stat meant {};
-    struct stat mounted {};
-    if (!mount.source.starts_with(devices)) return !device.starts_with(devices);
-    if (stat(device.c_str(), &meant) != 0 || stat(mount.source.c_str(), &mounted) != 0) return false;
-    if (S_ISBLK(meant.st_mode)) return meant.st_rdev == mounted.st_rdev || haveOneFileSystem(meant, mounted);
-    std::string file;  // an image, or a folder that has another place as well
-    if (S_ISREG(meant.st_mode))
-        return readWholeFile(entryOf(mounted) / "loop/backing_file", file) == 0 && file == device + '\n';
-    return stat((mount.directory + '/').c_str(), &mounted) == 0 && meant.st_dev == mounted.st_dev &&
-           meant.st_ino == mounted.st_ino;
-}
-
 // Whether a disk can be plugged in, or is a file that somebody may have brought; also below an encrypted one.
 bool comesAndGoes(const std::filesystem::path& device) {
     std::error_code failed;
@@ -131,6 +114,37 @@ bool comesAndGoes(const std::filesystem::path& device) {
         return true;
     std::filesystem::directory_iterator below(entry / "slaves", failed);
     return std::any_of(begin(below), end(below), [](const auto& one) { return comesAndGoes(one.path()); });
+}
+
+// "nas:/backup/" and "nas:/backup" are one; those of programs have many forms.
+bool isSameShare(std::string_view type, std::string one, std::string other) {
+    constexpr std::string_view shares[] = {"nfs", "nfs4", "cifs", "smb3", "ceph", "9p", "fuse.sshfs"};
+    for (std::string* const name : {&one, &other}) {
+        std::ranges::replace(*name, '\\', '/');
+        name->erase(0, name->find('#') + 1);
+        while (name->ends_with('/')) name->pop_back();
+    }
+    return one == other || std::ranges::find(shares, type) == std::end(shares);
+}
+
+// Whether a line of the table means what is mounted in its place, and not another disk that is away. Of one
+// that can be plugged in only the drive's own number tells: all else is written on it.
+bool means(const std::string& source, const MountedFileSystem& mount) {
+    constexpr std::string_view devices = "/dev/";
+    const std::string device = deviceCalled(source);
+    struct stat meant {};
+    struct stat mounted {};
+    if (!mount.source.starts_with(devices))
+        return !device.starts_with(devices) && isSameShare(mount.type, source, mount.source);
+    if (stat(device.c_str(), &meant) != 0 || stat(mount.source.c_str(), &mounted) != 0) return false;
+    if (S_ISBLK(meant.st_mode))
+        return (meant.st_rdev == mounted.st_rdev || haveOneFileSystem(meant, mounted)) &&
+               (device.find("/by-id/") != device.npos || !comesAndGoes(entryOf(mounted)));
+    std::string file;  // an image, or a folder that has another place as well
+    if (S_ISREG(meant.st_mode))
+        return readWholeFile(entryOf(mounted) / "loop/backing_file", file) == 0 && file == device + '\n';
+    return stat((mount.directory + '/').c_str(), &mounted) == 0 && meant.st_dev == mounted.st_dev &&
+           meant.st_ino == mounted.st_ino;
 }
 
 // Where a machine has a disk without that table.
