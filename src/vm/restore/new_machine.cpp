@@ -47,11 +47,27 @@ host::Answer<host::ConfigTarget> offered() {
     return target;
 }
 
-bool holdsFiles(Reference datastore) {
+// Where programs may obey whatever file they find, as those in /etc/network/interfaces.d.
+bool isOfSystem(const std::filesystem::path& folder) {
+    constexpr std::string_view ofMachines[] = {"/var/lib/libvirt/", "/var/tmp/"};
+    std::error_code error;
+    const std::string path = std::filesystem::canonical(folder, error).native() + '/';
+    if (error || path.find("/.") != path.npos) return true;
+    if (std::ranges::any_of(ofMachines, [&](std::string_view place) { return path.starts_with(place); }))
+        return false;
+    const std::string top = path.substr(1, path.find('/', 1) - 1);
+    constexpr std::string_view ofSystem[] = {"",      "bin",   "boot", "dev",    "etc",  "lib",
+                                             "lib32", "lib64", "opt",  "libx32", "proc", "root",
+                                             "run",   "sbin",  "sys",  "usr",    "var"};
+    return std::ranges::find(ofSystem, top) != std::end(ofSystem);
+}
+
+bool mayHoldOtherFiles(Reference datastore) {
     host::Answer<host::HostObject> answer;
     (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), datastore, "info", answer);
     const auto* const info = host::as<host::DatastoreInfo>(answer.get());
     std::error_code error;
+    if (info && isOfSystem(info->url)) return true;
     if (info)
         for (const auto& entry : std::filesystem::directory_iterator(info->url, error))
             if (entry.path().filename() != "lost+found") return true;
@@ -238,7 +254,7 @@ void leaveDevices(const clientOptions& options, visdkVmDeviceOptions& descriptio
 }
 
 // A stranger's backup could name one in which programs obey whatever file they find: it has to be a place of
-// machines, or an empty folder.
+// machines, or an empty folder where people keep what they have.
 Rc NewMachine::refuseOtherFolders() {
     if (!options_.datastore.empty() || !WithoutSpecialRights::stands()) return {};
     description_.jqtVm = false;  // the backup says so, and a shorter name would count than the one looked at
@@ -252,7 +268,7 @@ Rc NewMachine::refuseOtherFolders() {
     for (const std::string& place : places) {
         FoundDatastore found;
         if (place.empty() || visdkFindVMDatastore(vimP(), datacenter, place, found).failed() ||
-            !found.datastore || !holdsFiles(found.datastore))
+            !found.datastore || !mayHoldOtherFiles(found.datastore))
             continue;
         nlPrintf(24841, name_, place);
         return rc::datastoreUnusable;
