@@ -420,7 +420,7 @@ static std::string exchangedStoreText(const StoresOfHome& stores, const std::str
     return "Backups of " + owner + " lie in " + folder + " now, in the place of yours, and " + owner +
            " could read there what you add. Yours may lie beside them; let -storage name a folder that "
            "nobody else can exchange. If you want to share that one, type: sed -i " +
-           forShell("\\| at " + folder + "$|d") + ' ' + forShell(stores.file());
+           forShell("\\: at " + folder + "$:d") + ' ' + forShell(stores.file());
 }
 
 // Its owner could read what is added, and change it.

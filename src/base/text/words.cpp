@@ -161,10 +161,18 @@ std::optional<bool> StrIsYes(std::u16string_view word) {
 }
 
 std::string forShell(const std::string& text) {
-    if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
-    std::string quoted = "'";
-    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    return quoted + "'";
+    constexpr std::string_view special = " \t\n'\"`\\$&;()<>|*?[{~#!", running = "\n`&;()<>|";
+    if (text.find_first_of(special) == text.npos) return text;
+    // Who copies a line with an apostrophe too many, or one too few, runs nothing that is called so.
+    const bool mayRun = text.find_first_of(running) != text.npos;
+    std::string safe;
+    for (const char c : text) {
+        if (mayRun && c != '\n' && special.find(c) != special.npos) safe += '\\';
+        safe += c == '\n' && mayRun    ? std::string("'\n'")
+                : c == '\'' && !mayRun ? std::string("'\\''")
+                                       : std::string(1, c);
+    }
+    return mayRun ? safe : "'" + safe + "'";
 }
 
 std::string_view nearestWord(std::string_view typed, std::span<const std::string_view> known) {

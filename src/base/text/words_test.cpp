@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+
 #include "base/codes.h"
 #include "base/files/config_lines.h"
 #include "base/messages/print.h"
@@ -52,6 +54,25 @@ TEST(Words, quotedTokens) {
     EXPECT_EQ(StrGetQuotedToken(text, word), rc::tokenTooLong);
     text.remove_prefix(1);
     EXPECT_TRUE(StrGetQuotedToken(text, word).ok());
+}
+
+TEST(Words, areTakenByAShellAsTheyAre) {
+    const auto said = [](const std::string& line) {
+        std::string text;
+        FILE* const shell = popen(line.c_str(), "r");
+        for (int c = 0; shell && (c = fgetc(shell)) != EOF;) text += static_cast<char>(c);
+        if (shell) pclose(shell);
+        return text;
+    };
+    for (const std::string name :
+         {"plain", "my list", "it's", "a$(echo ran >&2)", "b`echo ran >&2`", "c;echo ran >&2",
+          "d'|echo ran >&2", "e\n'echo ran >&2", "f\\$(echo ran >&2)\"*", "g&echo ran >&2 #"}) {
+        EXPECT_EQ(said("exec 2>&1; printf %s " + forShell(name)), name);
+        // Copied with the apostrophe before it.
+        EXPECT_EQ(said("exec 2>&1; : 'zarc restore " + forShell(name) + " /srv' brings it").find("ran\n"),
+                  std::string::npos)
+            << name;
+    }
 }
 
 TEST(Words, findAsciiAmongOtherCharacters) {
