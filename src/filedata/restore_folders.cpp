@@ -147,8 +147,12 @@ Rc RestoreFolders::makeIn(const Folder& above, View path, DirectoryFor whom, Fol
     FolderPtr made;
     const Rc rc = fioMakeDirectory(above, path.substr(path.rfind(u'\\') + 1), whom, made);
     if (rc == rc::folderExchanged) return refuse(path);
-    if (rc.failed())
-        return rc == rc::accessDenied ? rc::directoryNotMade : rc == rc::notFound ? rc::pathNotFound : rc;
+    if (rc == rc::notFound) {  // the one above was removed; else it takes none, as /proc
+        struct stat its {};
+        const bool isGone = fstat(above.number(), &its) == 0 && its.st_nlink == 0;
+        return isGone ? rc::pathNotFound : rc::directoryNotMade;
+    }
+    if (rc.failed()) return rc == rc::accessDenied ? rc::directoryNotMade : rc;
     folder = std::move(made);
     open_.erase(std::u16string(path));
     known_[keyOf(path)] = {.seen = {}, .isNew = true};
