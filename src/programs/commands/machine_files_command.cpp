@@ -112,7 +112,7 @@ std::string addressOfMachine(const std::string& machine) {
     if (run.vmBackupInit(optCurrentSet(), MachineTask::query).ok() &&
         run.vmGetVMList({.text = u"all-vm", .keepsAll = true, .isForBackup = false}, machines).ok())
         for (const auto& one : machines)
-            if (StriCmp(one->vi.vmName.view(), toUtf16(machine)) == 0 && !one->vi.ipAddress.empty())
+            if (one->vi.vmName.view() == toUtf16(machine) && !one->vi.ipAddress.empty())
                 return toUtf8(one->vi.ipAddress.view());
     return machine;
 }
