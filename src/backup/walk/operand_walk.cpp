@@ -653,6 +653,12 @@ bool OperandWalk::keepsFolder(const fileSpec_t& object, Rc& rc) {
         const bool isThere =
             attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
         if (isThere && (!(attributes & FILE_ATTRIBUTE_DIRECTORY) || isStoredElsewhere(*target))) return false;
+        // Of an empty one nothing can be missed.
+        const fileSpec_t inside = directoryIn(object, object.ll);
+        bool isEmpty = true;
+        const auto take = [&](const BackupObject&) { isEmpty = false; };
+        if (forEachAtServer(inside, take) && forEachAtServer(inside, take, ObjType::directory) && isEmpty)
+            return false;
     }
     linked_.insert(object.hl.str().append(object.ll));
     rc = isFollowed ? Rc() : fail(object, rc::linkedAway);
