@@ -108,6 +108,8 @@ Rc setPassword(Client& client, Console& console, const CommandLine& line) {
         password = console.askNewSecret("Password of " + line.operands[1] + " at " + line.operands[0] + ":",
                                         longestPassword);
     if (!password) return rc::abortedByUser;
+    if (password->size() > longestPassword)
+        return console.refuse("The password is too long. " + Console::tooLongText(longestPassword));
     const Rc rc = pswdFSetOtherPswd(system->kind, storedNameOf(*system, line.operands[0]),
                                     {toUtf16(line.operands[1]), *password});
     if (rc.failed()) console.fail("The password could not be stored.");
