@@ -22,7 +22,7 @@ constexpr MessageNumber mildMessages[] = {
 static_assert(std::size(mildMessages) == 82);
 
 // Nothing is missing: without the subfile cache files go whole.
-constexpr MessageNumber subfileCacheMessages[] = {1272, 1684, 9167, 13024, 13025, 13027};
+constexpr MessageNumber subfileCacheMessages[] = {1272, 1684, 9167, 13024, 13027};
 
 // Nor is anything where an option is obsolete, or asks for more than there is and gets that.
 constexpr MessageNumber optionMessages[] = {1832, 1998, 5245, 5246};
