@@ -647,8 +647,11 @@ DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<
         const Descriptor folder = LinuxPath(to.empty() ? "" : to.front(), Folder::Links::refuse).openFolder();
         const std::optional<Owner> owner = Owner::ofFolder(folder);
         if (!owner) return ERROR_ACCESS_DENIED;
+        // Who can look into a process sees the folders around where it works, too: from this one no way leads
+        // up.
+        const Descriptor alone = withoutMounts(folder.number());
         return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}}, owner->text(),
-                       pathForPrograms(folder));
+                       pathForPrograms(alone.open() ? alone : folder));
     }
     return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}});
 }

@@ -280,6 +280,22 @@ TEST(TextWriter, copiesOfOwnersStandForNothingOfOthers) {
     EXPECT_EQ(live, (std::vector<std::string>{"/both/his", "/hidden", "/letters"}));
 }
 
+// It may lie in a closed one.
+TEST(TextWriter, worksInAFolderOfAnOwnerWithoutAWayUp) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string hers = box.linuxPath("closed/look/hers");
+    box.write("closed/look/secret", "");
+    std::filesystem::create_directory(hers);
+    ASSERT_EQ(chown(hers.c_str(), anna, anna), 0);
+    std::filesystem::permissions(box.linuxPath("closed"), std::filesystem::perms::owner_all);
+    TextWriter writer("writer Shop\nas its owner\nmoved ls -a .. >found; ls -a /proc/$$/cwd/.. >>found\n");
+    EXPECT_EQ(writer.moved({"/from"}, {hers}), 0u);
+    const std::string found = box.read("closed/look/hers/found");
+    EXPECT_NE(found.find("found"), found.npos);
+    EXPECT_EQ(found.find("secret"), found.npos);
+}
+
 TEST(TextWriter, hearsNoMoreThanCanBeTrue) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const TestMachine box;
