@@ -111,25 +111,17 @@ std::vector<SubvolumeRevert> revertedWith(const Descriptor& top, const SnapshotP
     return all;
 }
 
-// Anybody may have subvolumes without end, and a snapshot of each takes its time: that is nobody else's loss.
-class Shares {
-public:
-    bool areUsedUp(const Descriptor& subvolume) {
-        constexpr unsigned mostOfOne = 100;
-        struct stat facts {};
-        if (!subvolume.open() || fstat(subvolume.number(), &facts) != 0 || facts.st_uid == 0) return false;
-        const auto [user, isNew] = people_.try_emplace(facts.st_uid);
-        if (isNew) user->second = personOf(facts.st_uid);
-        if (++taken_[user->second] <= mostOfOne) return false;
-        noticeOnce("User " + std::to_string(facts.st_uid) + " has more than " + std::to_string(mostOfOne) +
-                   " subvolumes: the others are read as they are, without a snapshot.");
-        return true;
-    }
+// Anybody may have them without end, and a snapshot of each takes its time: that is nobody else's loss.
+constexpr std::size_t mostSubvolumes = 100;
 
-private:
-    std::map<uid_t, uid_t> people_;
-    std::map<uid_t, unsigned> taken_;
-};
+bool isOneTooMany(Shares& shares, const Descriptor& subvolume) {
+    struct stat facts {};
+    if (!subvolume.open() || fstat(subvolume.number(), &facts) != 0 || !shares.areUsedUp(facts.st_uid, 1))
+        return false;
+    noticeOnce("User " + std::to_string(facts.st_uid) + " has more than " + std::to_string(mostSubvolumes) +
+               " subvolumes: the others are read as they are, without a snapshot.");
+    return true;
+}
 
 constexpr std::string_view reverts = "reverts";
 
@@ -176,12 +168,12 @@ std::vector<SnapshotPiece> BtrfsMaker::plan(const MountedFileSystem& mount, cons
 
     const std::string fileSystem = nameOf(top, mount.source);
     std::vector<SnapshotPiece> pieces;
-    Shares shares;
+    Shares shares(mostSubvolumes);
     const auto add = [&](const Subvolume& subvolume, std::string part, std::string at) {
         SnapshotPiece piece{"btrfs", fileSystem, subvolume.path, "", std::move(part), std::move(at)};
         const bool isForOneRun = !wanted.whole && !wanted.id.empty();
         const bool isTooMuch =
-            isForOneRun && !pieces.empty() && shares.areUsedUp(openIn(top, subvolume.path));
+            isForOneRun && !pieces.empty() && isOneTooMany(shares, openIn(top, subvolume.path));
         if (subvolume.readOnly || isTooMuch || isForSwap(top, subvolume.path))
             piece.maker.clear();
         else

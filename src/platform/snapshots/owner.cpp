@@ -77,6 +77,14 @@ uid_t personOf(uid_t user) {
     return accountBySid(sidOfUser(user)) ? user : withoutAccount;
 }
 
+bool Shares::areUsedUp(uid_t user, std::size_t more) {
+    if (user == 0) return false;
+    const std::lock_guard lock(mutex_);
+    const auto [known, isNew] = people_.try_emplace(user);
+    if (isNew) known->second = personOf(user);
+    return (taken_[known->second] += more) > most_;
+}
+
 std::string serviceOf(const std::string& process, std::string_view begins) {
     std::string groups;
     if (begins.empty() || readWholeFile("/proc/" + process + "/cgroup", groups) != 0) return {};

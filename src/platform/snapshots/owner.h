@@ -3,6 +3,9 @@
 
 #include <sys/types.h>
 
+#include <cstddef>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,6 +34,20 @@ struct Owner {
 // Whose share of what there is for each person a user has: one person may have thousands of users without an
 // account, and those have one together.
 uid_t personOf(uid_t user);
+
+// What anybody could use up for all, each person may have so much of. Root may have all.
+class Shares {
+public:
+    explicit Shares(std::size_t most) : most_(most) {}
+    // Whether he has had his before, and with this.
+    bool areUsedUp(uid_t user, std::size_t more);
+
+private:
+    const std::size_t most_;
+    std::mutex mutex_;
+    std::map<uid_t, uid_t> people_;
+    std::map<uid_t, std::size_t> taken_;
+};
 
 // The machine's own service that runs a process, if its name begins so. Services of users may be called the
 // same and are none.

@@ -15,6 +15,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/processes/each_program.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
 #include "platform/snapshots/snapshot_maker.h"
 #include "platform/snapshots/their_files.h"
@@ -33,6 +34,8 @@ bool hasSpaceOfItsOwn(const std::string& process, const std::string& kind) {
     const std::string its = targetOf("/proc/" + process + "/ns/" + kind);
     return !its.empty() && its != targetOf("/proc/self/ns/" + kind);
 }
+
+constexpr uid_t nobody = 65534;  // for who acts as several users at once
 
 // They work in the folder of their database.
 constexpr std::string_view programs[] = {"postgres", "postmaster", "mariadbd", "mysqld"};
@@ -75,11 +78,24 @@ const std::vector<ProgramsNow::OpenFile>& ProgramsNow::openFiles() {
     const std::lock_guard lock(looking_);
     if (files_) return *files_;
     const std::string self = std::to_string(getpid());
+    constexpr std::size_t mostOfOne = 200'000;
+    Shares shares(mostOfOne);
     files_ = ofRunningPrograms([&](const std::string& process) {
         std::vector<OpenFile> found;
         if (process == self) return found;
+        const uid_t user = Owner::whoRuns(process).value_or(Owner{nobody, nobody}).user;
+        if (shares.areUsedUp(user, 0)) {
+            noticeOnce(
+                "User " + std::to_string(user) +
+                " has more files open than anybody needs: which databases are among them is not asked.");
+            return found;
+        }
         std::optional<View> view;
-        for (const auto& [link, path] : openFilesOf(process)) {
+        std::set<std::string> known;  // anybody may have one file open a million times
+        const std::vector<OpenFile> all = openFilesOf(process);
+        shares.areUsedUp(user, all.size());
+        for (const auto& [link, path] : all) {
+            if (!known.insert(path).second) continue;
             if (!view) view = viewOf(process);
             for (std::string& place : placesHere(*view, path, false))
                 found.push_back({link, std::move(place)});

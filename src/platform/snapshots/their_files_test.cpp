@@ -3,10 +3,12 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <filesystem>
 
 #include "platform/errors.h"
@@ -91,6 +93,28 @@ TEST(TheirFiles, areThoseThatAProgramHasOpen) {
     file.close();
     EXPECT_TRUE(linksOf(programs, "self", "fd/*", again));
     EXPECT_EQ(again, links);
+}
+
+// Each costs a look at the disk, and a program may have a million of one file.
+TEST(TheirFiles, countOnceForAProgramHoweverOftenItHasThemOpen) {
+    const TestMachine box;
+    box.write("file", "");
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        const int file = ::open(box.linuxPath("file").c_str(), O_RDONLY);
+        if (dup(file) >= 0 && dup(file) >= 0 && write(ready[1], "y", 1) == 1) pause();
+        _exit(0);
+    }
+    char is = 0;
+    EXPECT_EQ(read(ready[0], &is, 1), 1);
+    ProgramsNow programs;
+    EXPECT_EQ(std::ranges::count(programs.openFiles(), box.linuxPath("file"), &ProgramsNow::OpenFile::path),
+              1);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    for (const int end : ready) close(end);
 }
 
 TEST(TheirFiles, areNotBehindLinksOfOthers) {
