@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/dates.h"
+#include "base/text/words.h"
 #include "options/table/option_names.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -13,7 +14,9 @@
 #include "programs/console.h"
 #include "restore/choosing/restart_list.h"
 #include "session/conversation/server_clock.h"
+#include "session/conversation/stores_of_home.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/option_ids.h"
 #include "versions/data_container.h"
 
@@ -30,6 +33,17 @@ bool isOfSame(const std::string& one, const std::string& other) {
         return words;
     };
     return meaning(one) == meaning(other);
+}
+
+// What a restore reads, and what leads there.
+std::string identityOfStore(const clientOptions& options) {
+    return options.commMethod == CommMethod::tsMem ? StoresOfHome::identityOf(typedPathOf(options.storage))
+                                                   : "server";
+}
+std::vector<std::string> wordsForStore(const clientOptions& options) {
+    if (options.commMethod == CommMethod::tsMem) return {"-storage=" + typedPathOf(options.storage)};
+    return {"-tcpserveraddress=" + toUtf8(options.tcpServerAddress),
+            "-tcpport=" + std::to_string(options.tcpPort)};
 }
 
 // It would forget it after a week.
@@ -52,7 +66,25 @@ std::string toGoOn(const std::string& typed, std::span<const SourceAndPlace> sou
     for (const SourceAndPlace& source : sources) text.set("source", source.path);
     for (const SourceAndPlace& source : sources) text.set("place", source.place);
     if (!destination.empty()) text.set("to", destination);
+    if (readText(typed, {}).front().get("set").empty()) {
+        const Options options = optGetCurrentOptions();
+        text.set("store", identityOfStore(*options));
+        for (const std::string& word : wordsForStore(*options)) text.set("with", word);
+    }
     return typed + text.text();
+}
+
+std::string otherStoreText(const std::string& text) {
+    const TextPart left = readText(text, {}).front();
+    const Options options = optGetCurrentOptions();
+    if (left.get("store").empty() || left.get("store") == identityOfStore(*options)) return {};
+    const std::vector<std::string> words = left.all("with");
+    if (words == wordsForStore(*options))
+        return "It began with other backups than those that are in " + typedPathOf(options->storage) +
+               " now: connect their disk.";
+    std::string line = "It began with other backups. This goes on with them: zarc restart restore";
+    for (const std::string& word : words) line += ' ' + forShell(word);
+    return line;
 }
 
 std::string toGoOn(const CommandLine& line, const CDataContainer& version,

@@ -38,6 +38,10 @@ inline constexpr std::string_view damagedNoteText =
     "bring. Type the same restore again. 'zarc cancel restore' with the number that 'zarc query restore' "
     "shows forgets it.";
 
+// Disks take turns at one place, and options change: why it can't go on with the backups that they lead to
+// now. Empty when they are the same ones.
+std::string otherStoreText(const std::string& text);
+
 // "/home/anna to /tmp/old/"
 std::string placesOf(const std::string& text);
 // Where all of them bring something, also those on their way, as "C:\\docs\\"; empty for anywhere.

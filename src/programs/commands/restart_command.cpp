@@ -109,6 +109,7 @@ Rc goOn(Client& client, Console& console, const CommandLine& now, const GoesOn& 
     const CommandLine line = readCommandLine(words);
     if (!line.problem.empty()) return console.refuse(line.problem);
     const SettingsAgain settings(words);
+    if (const std::string why = otherStoreText(begun->text()); !why.empty()) return console.refuse(why);
     const TextPart left = readText(begun->text(), {}).front();
     const bool isOfOthers = line.options.has(u"FROMNODE") || !line.machine.empty();
     if (!isOfOthers && (!left.get("asked").empty() || !left.get("by").empty())) {

@@ -496,7 +496,7 @@ private:
         return request;
     }
 
-    // A newer one may get its name. Empty for a tape, which would have to be wound back.
+    // A newer one may get its name. Of a tape nothing is asked: it would have to be wound back.
     std::string identityOfSet() {
         SetVolumes volume = *command_.set;
         std::vector<ObjectSet> sets;
@@ -504,7 +504,7 @@ private:
         const SessionLock lock(*session_);
         if (volume.media == SetVolumes::Media::tape ||
             hlQryBackupSet(*session_, question, volume, sets).failed() || sets.empty())
-            return {};
+            return "-";
         return std::to_string(dateToTime(sets.front().generationDate));
     }
 
