@@ -66,6 +66,8 @@ Rc PickedObjects::choose(restoreObj& restObj, const restoreSpec& spec) {
     while (true) {
         const std::optional<std::string> typed =
             console_.ask("Which ones? (their numbers, as in 1 4-7; all; none)");
+        if (typed == "none" && spec.bringsObjects)
+            break;  // which ends well: no restore is left to go on with
         if (!typed || *typed == "none") {
             console_.say("Nothing was chosen.");
             return rc::abortedByUser;
