@@ -188,7 +188,7 @@ Rc makeReadyToWrite(DataHandle& object) {
         object.stoodBefore = true;
         if (!object.isDirectory())
             return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
-        return directory ? takeFolder(object, folders) : rc::directoryExpected;
+        return directory ? takeFolder(object, folders) : folders.isNoFolder(object.name);
     }
     // What a user has mounted there may answer him alone. The folder lies below it.
     if (error == ERROR_ACCESS_DENIED && object.isDirectory() && takeFolder(object, folders).ok()) return {};

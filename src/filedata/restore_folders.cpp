@@ -317,6 +317,11 @@ void RestoreFolders::forget(View path) {
     open_.erase(std::u16string(withoutEnd(path)));
 }
 
+Rc RestoreFolders::isNoFolder(View path) {
+    const std::lock_guard guard(mutex_);
+    return refuse(withoutEnd(path), rc::directoryExpected);
+}
+
 void RestoreFolders::know(View path, HANDLE folder) {
     path = withoutEnd(path);
     const OpenFile* const opened = folder ? openFile(folder) : nullptr;

@@ -56,6 +56,8 @@ public:
     Rc hold(const Folder& above, std::u16string_view path, FolderPtr& folder);
     // As the restore has left it. Null: nothing goes there.
     void know(std::u16string_view path, HANDLE folder);
+    // Something else stands there: what is in it in the backup stays out, whatever has its name later.
+    Rc isNoFolder(std::u16string_view path);
 
     // Of those in the destination that it makes nobody knows yet who may enter them: each is for the owner of
     // what came into it alone, unless its own entry comes as well.
@@ -99,8 +101,8 @@ private:
     Rc makeIn(const Folder& above, std::u16string_view path, DirectoryFor whom, FolderPtr& folder);
     Rc findOnce(std::u16string_view path, const Way& way, FolderPtr& folder);
     Rc keep(std::u16string_view path, const FolderPtr& folder);
-    Rc refuse(std::u16string_view path,
-              Rc why = rc::folderExchanged);  // what is in it in the backup stays out, too
+    // What is in it in the backup stays out, too.
+    Rc refuse(std::u16string_view path, Rc why = rc::folderExchanged);
     Rc whyRefused(std::u16string_view path) const;
     bool isOfOtherPath(std::u16string_view path, const Folder::Identity& folder);
 
