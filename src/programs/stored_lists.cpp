@@ -20,8 +20,10 @@ namespace zar {
 
 bool StoredList::isMeant(const BackupObject& object) {
     if (!selection_) return true;
-    const Selection::Part part = selection_->partOf(object.hl, object.ll);
-    return part >= (leavesOutItself_ ? Selection::Part::inside : Selection::Part::itself) &&
+    // A folder stands in the list of the one above it. What was a file of its name before is shown here.
+    const bool isLeftOut = leavesOutItself_ && (!isOfFolder_ || objectType::isDirectory(object.attrib.type));
+    return selection_->partOf(object.hl, object.ll) >=
+               (isLeftOut ? Selection::Part::inside : Selection::Part::itself) &&
            once_.isNew(object.record.objId);
 }
 
@@ -51,6 +53,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
         using Contents = Selection::Contents;
+        list.isOfFolder_ = isFolder;
         list.leavesOutItself_ = isFolder || path.ends_with(u'\\');
         // As for a restore. Where there is none, its name is looked for in all folders below.
         const bool isAlone = isListed && !list.leavesOutItself_;

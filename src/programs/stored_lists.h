@@ -33,7 +33,7 @@ protected:
 
 private:
     std::optional<Selection> selection_;  // none: all that there is
-    bool leavesOutItself_ = false;
+    bool leavesOutItself_ = false, isOfFolder_ = false;
     AnsweredOnce once_;
 };
 // Shows what the operands name, and the files of a list. abortReason::noMatch when there is nothing of one.
