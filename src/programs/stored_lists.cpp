@@ -53,7 +53,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
         using Contents = Selection::Contents;
-        list.isOfFolder_ = isFolder;
+        list.isOfFolder_ = isFolder && !namesInside;
         list.leavesOutItself_ = isFolder || path.ends_with(u'\\');
         // As for a restore. Where there is none, its name is looked for in all folders below.
         const bool isAlone = isListed && !list.leavesOutItself_;

@@ -398,6 +398,7 @@ private:
                 return console_.refuse("Only one image goes to " + typedPathOf(destination_) +
                                        ": name it as 'zarc query image' does.");
             requests_.push_back(newRequest(source.spec, target, source.path));
+            if (!command_.bringsObjects && path.ends_with(u'\\')) requests_.back()->extras.get<FolderAlone>();
             if (target) leaveOtherDisksOut(*requests_.back(), destination_, console_);
         }
         return {};

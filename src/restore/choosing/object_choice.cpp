@@ -60,7 +60,8 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     }
     if (objectType::isDirectory(object.attrib.type)) return wantsFolder(object);
     // Who names a folder does not mean the file of its name that there is now, or was before.
-    if (spec_.bringsObjects && spec_.selection->leavesOutFile(object.hl, object.ll)) return false;
+    const bool meansFolder = spec_.bringsObjects || spec_.extras.find<FolderAlone>();
+    if (meansFolder && spec_.selection->leavesOutFile(object.hl, object.ll)) return false;
     if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse(false))) return true;
     spec_.objectsAdded = true;
     return false;

@@ -33,6 +33,10 @@ struct OtherDisks {
     bool hold(std::u16string_view hl) const;
 };
 
+// Likewise, of a deletion that names a folder with a slash behind it: what is or was a file of that name
+// stays.
+struct FolderAlone {};
+
 // Likewise, of objects that come without a list, as "\\home\\f": those whose place something else has, and of
 // the folders on the way those that something comes back in.
 struct KnownPlaces {
