@@ -8,6 +8,7 @@
 
 #include "base/files/file_replacement.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "platform/files/birth_mark.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
@@ -18,6 +19,7 @@
 #include "platform/volumes/mount_table.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -111,6 +113,20 @@ void noteBackup(const std::string& store, const std::vector<std::u16string>& ope
     if (all.size() > most) all.erase(all.begin(), all.end() - most);
     write(whole, all);
     if (unmended.size() != before.size()) write(failed, unmended);
+}
+
+void forgetBackups(const std::string& store, std::u16string_view fileSpace) {
+    const auto isGone = [&](const Line& line) {
+        constexpr std::size_t drive = 2;
+        std::u16string its;
+        return line.store == store &&
+               psGetFsNameForDrive(windowsPathOf(line.folder).substr(0, drive), its).ok() &&
+               StriCmp(its, fileSpace) == 0;
+    };
+    for (const std::string_view name : {whole, failed}) {
+        std::vector<Line> all = lines(name);
+        if (std::erase_if(all, isGone) > 0) write(name, all);
+    }
 }
 
 void noteFailedBackup(const std::string& store, const std::vector<std::u16string>& operands,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/text/ds_date.h"
@@ -16,6 +17,8 @@ struct FolderDate {
 
 // `store` says where the backups are. What is no folder is passed over.
 void noteBackup(const std::string& store, const std::vector<std::u16string>& operands, const dsDate& begun);
+// A file space was deleted with all backups: "\\pc\c$".
+void forgetBackups(const std::string& store, std::u16string_view fileSpace);
 // Of those that had been backed up before.
 void noteFailedBackup(const std::string& store, const std::vector<std::u16string>& operands,
                       const dsDate& begun);

@@ -7,6 +7,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
+#include "programs/backup_dates.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/machine_runs.h"
@@ -153,6 +154,7 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
     Rc rc = deleteKeptHere(*session, *meant.front());
     if (rc.ok()) rc = cuFSDel(*session, meant.front()->fsID, Repository::all);
+    if (rc.ok()) forgetBackups(client.store(), meant.front()->fsName);
     const bool hasArchives = rc == Rc(abortReason::notServed) && !mayDelete(*session, Repository::archive);
     return hasArchives ? refuseDeletion(console, Repository::archive) : rc;
 }
