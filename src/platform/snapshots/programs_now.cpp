@@ -35,10 +35,13 @@ bool hasSpaceOfItsOwn(const std::string& process, const std::string& kind) {
     return !its.empty() && its != targetOf("/proc/self/ns/" + kind);
 }
 
-constexpr uid_t nobody = 65534;  // for who acts as several users at once
-
 // They work in the folder of their database.
 constexpr std::string_view programs[] = {"postgres", "postmaster", "mariadbd", "mysqld"};
+
+uid_t userOf(const std::string& process) {
+    constexpr uid_t nobody = 65534;  // who acts as several users at once
+    return Owner::whoRuns(process).value_or(Owner{nobody, nobody}).user;
+}
 
 // Nobody keeps others out of folders that are not his; root may have some anywhere.
 bool mayHave(const std::string& process, const std::string& folder) {
@@ -74,6 +77,10 @@ const std::vector<ProgramsNow::Program>& ProgramsNow::all() {
     return *programs_;
 }
 
+bool ProgramsNow::haveTooManyLinks(const std::string& process, std::size_t more) {
+    return links_.areUsedUp(userOf(process), more);
+}
+
 const std::vector<ProgramsNow::OpenFile>& ProgramsNow::openFiles() {
     const std::lock_guard lock(looking_);
     if (files_) return *files_;
@@ -83,7 +90,7 @@ const std::vector<ProgramsNow::OpenFile>& ProgramsNow::openFiles() {
     files_ = ofRunningPrograms([&](const std::string& process) {
         std::vector<OpenFile> found;
         if (process == self) return found;
-        const uid_t user = Owner::whoRuns(process).value_or(Owner{nobody, nobody}).user;
+        const uid_t user = userOf(process);
         if (shares.areUsedUp(user, 0)) {
             noticeOnce(
                 "User " + std::to_string(user) +

@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/snapshots/owner.h"
 #include "platform/types.h"
 #include "platform/volumes/mount_table.h"
 
@@ -53,6 +54,9 @@ public:
         return listed_.emplace(question, std::move(answer)).first->second;
     }
 
+    // Whether who runs a process has more links to folders than anybody looks at.
+    bool haveTooManyLinks(const std::string& process, std::size_t more);
+
 private:
     struct View {
         bool isOwn;
@@ -69,6 +73,7 @@ private:
     std::mutex looking_;
     std::optional<std::vector<Program>> programs_;
     std::optional<std::vector<OpenFile>> files_;
+    Shares links_{10'000};
 };
 
 // What a process has open, by the paths that the system has for it: from the top of all mounts on.

@@ -153,7 +153,9 @@ static bool findLinks(ProgramsNow& programs, const std::string& process, const s
     struct statx facts {};
     if (!look(folder, facts) || !S_ISDIR(facts.stx_mode)) return !S_ISLNK(facts.stx_mode);
     std::error_code error;
-    for (const std::string& name : namesIn(folder.path(), error))
+    const std::vector<std::string> names = namesIn(folder.path(), error);
+    if (isOfDisk && programs.haveTooManyLinks(process, names.size())) return false;
+    for (const std::string& name : names)
         if (fnmatch(place.c_str() + last + 1, name.c_str(), FNM_PERIOD) == 0)
             if (const std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
                 std::ranges::move(programs.placesHere(process, link, isOfDisk), std::back_inserter(found));

@@ -117,6 +117,34 @@ TEST(TheirFiles, countOnceForAProgramHoweverOftenItHasThemOpen) {
     for (const int end : ready) close(end);
 }
 
+// Where a program of hers says that its files are.
+TEST(TheirFiles, areNotLookedForBehindLinksWithoutEnd) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    std::filesystem::create_directory(box.linuxPath("links"));
+    const auto add = [&](int from, int to) {
+        for (int i = from; i < to; ++i)
+            std::filesystem::create_symlink("/x", box.linuxPath("links/") + std::to_string(i));
+    };
+    add(0, 3);
+    const pid_t child = fork();
+    if (child == 0) {
+        if (chdir(box.linuxPath("").c_str()) == 0 && setresuid(12345, 12345, 12345) == 0) pause();
+        _exit(0);
+    }
+    const std::string process = std::to_string(child);
+    while (Owner::whoRuns(process).value_or(Owner{}).user == 0) usleep(1000);
+    ProgramsNow few, many;
+    std::vector<std::string> links, none;
+    EXPECT_TRUE(linksOf(few, process, "cwd/links/*", links));
+    EXPECT_EQ(links.size(), 3u);
+    add(3, 10'001);
+    EXPECT_FALSE(linksOf(many, process, "cwd/links/*", none));
+    EXPECT_TRUE(none.empty());
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
 TEST(TheirFiles, areNotBehindLinksOfOthers) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const TestMachine box;
