@@ -171,10 +171,22 @@ bool isOfSomebodyShutOut(const DataHandle& object) {
                          RunningAsAdministrator());
 }
 
+// Another folder than the one that was backed up, which has got its name: -replace=all would give it, with
+// what others have in it, to who could only look at that. The same one is given back, as after a slip with
+// 'chown'.
+bool wouldGiveAway(const DataHandle& object) {
+    FILETIME made{};
+    return object.stoodBefore && object.isForced() && !object.security.empty() &&
+           !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !ReplacedFolders::contain(object.file.get()) &&
+           GetFileTime(object.file.get(), &made, nullptr, nullptr) &&
+           made != fileTime(object.attrib.dep.ftCreationTime) &&
+           givesAway(object.file.get(), object.security);
+}
+
 // What comes into a folder that does not is for nobody else, either.
 bool liesWhereItBelongs(const DataHandle& object) {
     if (!object.run || object.isRoot) return true;
-    if (!isOfSomebodyShutOut(object)) return true;
+    if (!isOfSomebodyShutOut(object) && !wouldGiveAway(object)) return true;
     object.run->folders.know(object.name, nullptr);
     return false;
 }

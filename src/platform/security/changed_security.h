@@ -51,6 +51,10 @@ bool letsInMore(SecurityBytes now, SecurityBytes then);
 // there gives a closed folder that of an open one.
 bool opensOther(HANDLE folder, SecurityBytes descriptor);
 
+// Whether the descriptor would give a folder to somebody who could not change anything in it, with what
+// others have there, and he may have put it where it is.
+bool givesAway(HANDLE folder, SecurityBytes descriptor);
+
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
 // After a restore that was killed the next one knows it by that. Root gives it to somebody when a restore has
 // ended without them. Where files come into it before, root marks it with its path as only root can: somebody

@@ -8,12 +8,16 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <string>
+#include <system_error>
 #include <utility>
+#include <vector>
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
+#include "platform/files/names_in.h"
 #include "platform/files/open_file.h"
 #include "platform/little_endian.h"
 #include "platform/names/fences.h"
@@ -340,12 +344,13 @@ std::vector<BYTE> withoutLists(HANDLE object, SecurityBytes descriptor) {
     return descriptorOf({plain.facts, {}, {}});
 }
 
-static bool mayUse(uid_t user, const Protection& folder) {
-    constexpr std::uint16_t toReadAndEnter = 5;
+constexpr std::uint16_t toReadAndEnter = 5, toChange = 7;
+
+static bool mayUse(uid_t user, const Protection& folder, std::uint16_t how = toReadAndEnter) {
     std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, user}, folder);
     if (const auto account = Token::ofUser(nameOfUser(user)))
         for (const gid_t group : account->groups) allowed |= allowedToGroup(group, folder);
-    return isTrusted(user) || (allowed & toReadAndEnter) == toReadAndEnter;
+    return isTrusted(user) || (allowed & how) == how;
 }
 
 static bool othersMayHavePut(const OpenFile& folder, uid_t owner, uid_t other) {
@@ -379,6 +384,27 @@ bool opensOther(HANDLE folder, SecurityBytes descriptor) {
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now), both = rightsOfBoth(now, then);
     return ((then.facts.mode & ~both.facts.mode & (S_IRWXG | S_IRWXO)) != 0 || then.access != both.access) &&
            othersMayHavePut(*file, now.facts.owner, then.facts.owner);
+}
+
+static bool hasThingsOfOthers(const OpenFile& folder, uid_t owner) {
+    const Descriptor opened(openat(folder.descriptor(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    std::error_code unreadable;
+    const std::vector<std::string> names = namesIn(opened.path(), unreadable);
+    return unreadable || std::ranges::any_of(names, [&](const std::string& name) {
+               struct stat facts {};
+               return fstatat(opened.number(), name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
+                      facts.st_uid != owner;
+           });
+}
+
+bool givesAway(HANDLE folder, SecurityBytes descriptor) {
+    Protection now;
+    bool stored = false;
+    const OpenFile* const file = openFile(folder);
+    if (!file || readProtection(file->object(), now, stored) != 0) return false;
+    const uid_t owner = meaningOf(takeApart(descriptor), everyPart, now).facts.owner;
+    return now.facts.owner != owner && !mayUse(owner, now, toChange) &&
+           othersMayHavePut(*file, now.facts.owner, 0) && hasThingsOfOthers(*file, owner);
 }
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
