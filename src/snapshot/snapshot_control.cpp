@@ -7,6 +7,7 @@
 
 #include "backup/groups/component_files.h"
 #include "backup/request_preparation.h"
+#include "backup/walk/earlier_backups.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
@@ -128,8 +129,14 @@ void addCommands(std::u16string& commands, const std::u16string& others) {
 }
 
 SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& spec) {
-    const std::vector<const ieImageOptions*> own = ownSnapshotOptions(options, spec);
+    std::vector<const ieImageOptions*> own = ownSnapshotOptions(options, spec);
     SnapshotOptions wanted = snapshotOptionsWith(options, own.front());
+    // File systems that lie in what is backed up bring their commands along.
+    if (options.inclExcl && coversTree(spec))
+        for (const std::string& folder : linuxPathsOf(readPlaces(spec)))
+            for (const MountedFileSystem& mount : mountsOf(""))
+                if (mount.directory != folder && isBelow(mount.directory, folder))
+                    own.push_back(includeFsOptions(options, pathMap().toWindows(mount.directory)));
     for (const ieImageOptions* const other : std::span(own).subspan(1)) {
         const SnapshotOptions its = snapshotOptionsWith(options, other);
         addCommands(wanted.preSnapshotCmd, its.preSnapshotCmd);
