@@ -318,6 +318,7 @@ void RestoreFolders::forget(View path) {
 }
 
 Rc RestoreFolders::isNoFolder(View path) {
+    if (followsLinks_) return rc::directoryExpected;
     const std::lock_guard guard(mutex_);
     return refuse(withoutEnd(path), rc::directoryExpected);
 }

@@ -337,7 +337,7 @@ Rc SqlDatabase::failure(int code) {
     if (rc == rc::abortedByUser) return rc;
     if (code == SQLITE_IOERR_LOCK && handle_ && folder_)
         tellNoLocks(typedPathOf(folder_->path()));
-    else if (rc == rc::ioFailure && handle_ && folder_)
+    else if (rc == rc::ioFailure && handle_ && folder_ && sqlite3_db_filename(handle_, "main"))
         tellDiskFailure(shownFile());
     else if (rc == rc::tooManyOpen)
         tellTooManyOpen();
