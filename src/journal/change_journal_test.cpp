@@ -1,6 +1,8 @@
 #include "journal/change_journal.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -13,17 +15,24 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// A folder whose file system is watched. Others are busy there meanwhile.
+// A folder whose file system is watched. It has one of its own where that can be: on a slow machine others
+// may change more files meanwhile than any journal keeps.
 class ChangeJournalTest : public ::testing::Test {
 protected:
     void SetUp() override {
         std::string name = fs::temp_directory_path() / "zar-test-XXXXXX";
         top_ = fs::canonical(mkdtemp(name.data()));
+        static const bool hasOwnMounts =
+            unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0;
+        isMounted_ = hasOwnMounts && mount("none", top_.c_str(), "tmpfs", 0, "size=8m") == 0;
         for (const char* folder : {"docs/old", "docs/quiet"}) fs::create_directories(top_ / folder);
         for (const char* file : {"old/a", "old/b", "quiet/c", "d"}) write(file);
         if (!watch_.open() || watch_.watch(top_) == 0) GTEST_SKIP() << "needs root and Linux 6.5";
     }
-    void TearDown() override { fs::remove_all(top_); }
+    void TearDown() override {
+        if (isMounted_) umount2(top_.c_str(), MNT_DETACH);
+        fs::remove_all(top_);
+    }
 
     void write(const std::string& name) { std::ofstream(top_ / "docs" / name, std::ios::app) << name; }
 
@@ -55,6 +64,7 @@ protected:
     }
 
     fs::path top_;
+    bool isMounted_ = false;
     ChangeWatch watch_;
 };
 
@@ -91,7 +101,8 @@ TEST_F(ChangeJournalTest, keepsWhatNoBackupHasDealtWith) {
     EXPECT_EQ(changes(journal, docs()), Names{});
 }
 
-// Whoever backs up one folder leaves a new time at the server, which says nothing of what the others lack there.
+// Whoever backs up one folder leaves a new time at the server, which says nothing of what the others lack
+// there.
 TEST_F(ChangeJournalTest, forgetsAllFoldersWhenTheServerIsNotAsLeft) {
     ChangeJournal journal(watch_);
     ChangeJournal::Folder quiet = docs(), old = docs();
