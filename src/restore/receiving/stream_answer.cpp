@@ -1,7 +1,5 @@
 #include "restore/receiving/stream_answer.h"
 
-#include <algorithm>
-#include <functional>
 #include <utility>
 
 #include "base/answer.h"
@@ -225,10 +223,6 @@ void StreamAnswer::goBelow(std::u16string_view hlFilter) {
     spec_.selection = std::make_shared<const Selection>(Selection::ofRequest(spec_));
 }
 
-static std::size_t hashOf(std::u16string_view hl, std::u16string_view ll) {
-    return std::hash<std::u16string>()(std::u16string(hl).append(ll));
-}
-
 void StreamAnswer::deleteThere(const Object& object) {
     RestoredName name;
     const BackupObject& stored = object.stored;
@@ -237,18 +231,6 @@ void StreamAnswer::deleteThere(const Object& object) {
     const fileSpec_t place = destinationSpec(spec_, name.hl, name.ll);
     const bool isItself = fmGetFullName(place) == spec_.srcFileSpec.fs.str() + stored.hl + stored.ll;
     if (!isItself && spec_.fileRun->folders.mayWrite(fmGetFullName(place))) (void)fioDelete(place);
-}
-
-// When the last of the folders around a file was stored. One that is older than the file has its rights of
-// then.
-const dsDate& StreamAnswer::newestAround(const Object& file) {
-    if (folderOfLast_ == file.hl) return newestAround_;
-    folderOfLast_ = file.hl;
-    newestAround_ = {};
-    for (std::u16string_view path = folderOfLast_; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
-        if (const auto folder = folders_.find(hashOf(path, {})); folder != folders_.end())
-            newestAround_ = std::max(newestAround_, folder->second);
-    return newestAround_;
 }
 
 // Those that stay out were told of, or are nothing to tell of.
@@ -274,13 +256,8 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     }
     if (isBase) object.baseId = 0;
     if (rcIsExcluded(restObj_, object.attrib)) return false;
-    if (object.isDirectory()) {
-        folders_[hashOf(object.hl, object.ll)] = object.insDate;
-        return isWantedFolder(object, told);
-    }
+    if (object.isDirectory()) return isWantedFolder(object, told);
     run_.hasDirectories = true;
-    if (object.insDate < newestAround(object) && isGone(object))
-        spec_.fileRun->wasClosed(fmGetFullName(getDestFileSpec(object)));
     const Standing standing = run_.repeats ? standingOf(object) : Standing::other;
     if (standing == Standing::whole) {
         restObj_.shared.databaseLogs->hasCome(getDestFileSpec(object));

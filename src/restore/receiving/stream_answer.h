@@ -13,7 +13,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "base/text/ds_date.h"
@@ -83,7 +82,6 @@ private:
     Rc take(const auto& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
     bool isWantedFolder(Object& object, Rc& told);
-    const dsDate& newestAround(const Object& file);
     Rc fileSpaceBegins(const verb::ObjectInsNorm& entry);
     Rc takeOfSet(const verb::ObjectInsNorm& entry, Object& object, bool& isFile);
     void goBelow(std::u16string_view hlFilter);
@@ -113,12 +111,9 @@ private:
     bool over_ = false;
     TakenPlaces places_;
     SetGroups groups_;
-    std::optional<ReadRequest> rights_;                // of folders that stay as they are
-    std::u16string staying_;                           // the last one of them
-    std::unordered_map<std::size_t, dsDate> folders_;  // when each was stored, by a hash of its path
-    std::u16string folderOfLast_;
-    dsDate newestAround_;
-    std::u16string skippedVolume_;  // nobody is asked again about it
+    std::optional<ReadRequest> rights_;  // of folders that stay as they are
+    std::u16string staying_;             // the last one of them
+    std::u16string skippedVolume_;       // nobody is asked again about it
 };
 
 }  // namespace zar

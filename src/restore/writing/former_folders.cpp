@@ -234,9 +234,15 @@ private:
         if ((!hasOld_ && !hasGone_) || !keepsSomeOut(rights)) return {};
         if (const Rc rc = readRights(*first.spec, now, present); rc.failed()) return rc;
         if (!letsInMore(present, rights) || isBehindClosed(then.place, rights)) return {};
+        // What the backup has there still is as open as its folder has become, unless that is somebody
+        // else's.
+        Sid owner, formerOwner;
+        GetSecurityDescriptorOwner(present, &owner);
+        GetSecurityDescriptorOwner(rights, &formerOwner);
+        const bool isOfOther = owner != formerOwner;
         for (const std::size_t i : files)
             if (const restListEntry file = list_.entry(i);
-                file.spec->fileRun && (isOld(file) || isGone(file)))
+                file.spec->fileRun && (isOld(file) || (isOfOther && isGone(file))))
                 file.spec->fileRun->wasClosed(fmGetFullName(getDestFileSpec(file)));
         return {};
     }
