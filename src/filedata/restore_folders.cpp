@@ -191,7 +191,7 @@ Rc RestoreFolders::findOnce(View path, const Way& way, FolderPtr& folder) {
             folder = open(one, error);
         if (folder && known == open_.end())
             if (const Rc rc = keep(one, folder); rc.failed()) return rc;
-        if (whyNotEntered(error) == rc::directoryExpected) return refuse(one, rc::directoryExpected);
+        if (error && whyNotEntered(error) == rc::directoryExpected) return refuse(one, rc::directoryExpected);
         if (error && (error != ERROR_PATH_NOT_FOUND || one.size() <= volumeSize(path)))
             return whyNotEntered(error);
     }

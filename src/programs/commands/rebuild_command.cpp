@@ -19,6 +19,7 @@
 #include "programs/known_stores.h"
 #include "programs/lost_disks.h"
 #include "programs/rebuilt_place.h"
+#include "programs/short_answers.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
@@ -91,7 +92,7 @@ std::string commandFor(const LostDisk& disk, const CommandLine& line, const std:
 bool mayOverwrite(Console& console, const CommandLine& line, const std::string& lost) {
     if (lost.empty() || isTyped(line, OptionId::replace, u"ALL")) return true;
     const auto answer = console.ask(lost + " Go on? (yes, no)");
-    if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
+    if (isShortFor(answer.value_or(""), "yes")) return true;
     console.fail(
         answer ? "Nothing was written."
                : "Nobody is here to agree, so nothing was written: -replace=all goes on without asking.");

@@ -25,6 +25,7 @@
 #include "programs/commands/commands.h"
 #include "programs/earlier_key.h"
 #include "programs/known_stores.h"
+#include "programs/short_answers.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
@@ -68,7 +69,7 @@ bool mayReplace(Console& console, const CommandLine& line, const dsDate& date, c
              ? "The accounts, packages, services and configuration of this machine become those of "
              : "Of this machine " + objects + " will be as in the backup of ") +
         (whose.empty() ? "" : toUtf8(whose) + ", ") + dateToString(date) + ". Go on? (yes, no)");
-    if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
+    if (isShortFor(answer.value_or(""), "yes")) return true;
     console.fail(
         answer ? "Nothing was changed."
                : "Nobody is here to agree, so nothing was changed: -noprompt goes on without asking, and a "
@@ -80,7 +81,7 @@ bool mayReplace(Console& console, const CommandLine& line, const dsDate& date, c
 bool mayTrust(Console& console, const CommandLine& line, const std::string& why, std::string_view otherWay) {
     const bool asks = !line.options.has(u"NOPROMPT");
     const auto answer = asks ? console.ask(why + ". Do you trust all of it? (yes, no)") : std::nullopt;
-    if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
+    if (isShortFor(answer.value_or(""), "yes")) return true;
     console.fail("Nothing was changed. " + why +
                  ". The same command asks at a terminal, without -noprompt, whether you trust it. " +
                  std::string(otherWay) +

@@ -121,14 +121,15 @@ private:
             const auto [known, isNew] = folders_.try_emplace(path);
             auto& [versions, areAll] = known->second;
             const bool isBelow = to.size() > top;
-            if ((asksAll_ && !areAll) || (isNew && (isBelow || hasOld_))) {
+            // Files may point to one of several, which are all that there are.
+            if ((asksAll_ && !areAll && versions.size() < 2) || (isNew && (isBelow || hasOld_))) {
                 areAll = asksAll_ || hasOld_;
                 versions.clear();
                 if (const Rc rc = askFor(file, path, isBelow ? to : std::u16string(), versions); rc.failed())
                     return rc;
             }
             if (isBelow) to.resize(to.rfind(u'\\'));
-            if (!areAll && !hasOld_)
+            if (!areAll && !hasOld_ && versions.size() < 2)
                 unknownSince_ = std::max(unknownSince_, versions.empty() ? neverDate : versions.front().came);
             if (std::ranges::any_of(versions,
                                     [&](const Version& one) { return !one.hasRightsOf(versions.front()); }))
