@@ -191,6 +191,22 @@ TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
     EXPECT_EQ(box.read("tables/by"), std::to_string(anna) + "\n");
 }
 
+TEST(TextWriter, hearsThatNothingIsKeptStillAnyMore) {
+    const TestMachine box;
+    const std::string end = box.linuxPath("end");
+    ASSERT_EQ(mkfifo(end.c_str(), 0600), 0);
+    box.write("ledger", "1");
+    TextWriter writer("writer Shop\ncomponent ledger\nfiles " + box.linuxPath("ledger") +
+                      "\nhold echo still; cat " + end + "\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    const auto held = writer.hold(found[0], std::chrono::steady_clock::now() + std::chrono::minutes(10));
+    ASSERT_NE(held, nullptr);
+    EXPECT_TRUE(held->isStill());
+    std::ofstream(end) << "enough";
+    while (held->isStill()) std::this_thread::yield();
+}
+
 // Where its log is a link, a snapshot of its folder can't start.
 TEST(TextWriter, copiesAClusterWhoseLogLiesElsewhere) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
