@@ -88,6 +88,22 @@ static std::string patternValue(std::string_view name) {
     return text + filterValue(name);
 }
 
+// "cn=Eva (x)*", and "cn=Smith\\, Eva" as lists show it; "\\2a" is a letter as filters write it.
+static std::string typedFilter(std::string_view typed) {
+    std::string text = "(";
+    for (; !typed.empty(); typed.remove_prefix(1)) {
+        const bool isTaken = typed.front() == '\\' && typed.size() > 1;
+        if (isTaken && typed.size() > 2 && hexDigit(typed[1]) >= 0 && hexDigit(typed[2]) >= 0) {
+            text += typed.substr(0, 3);
+            typed.remove_prefix(2);
+            continue;
+        }
+        if (isTaken) typed.remove_prefix(1);
+        text += typed.front() == '*' && !isTaken ? "*" : filterValue(typed.substr(0, 1));
+    }
+    return text + ')';
+}
+
 Rc readSearch(std::u16string_view text, DirectorySearch& search) {
     search = {};
     const std::string typed = toUtf8(text);
@@ -102,7 +118,7 @@ Rc readSearch(std::u16string_view text, DirectorySearch& search) {
     else if (FindUnescapedChar(text, u',') != npos && FindUnescapedChar(text, u'*') == npos)
         search.dn = text;
     else if (text.find(u'=') != npos)
-        search.filter = "(" + typed + ")";
+        search.filter = typedFilter(typed);
     else
         search.filter = "(name=" + patternValue(typed) + ")";
     return {};
