@@ -72,6 +72,9 @@ class ExcludeCache {
 public:
     virtual ~ExcludeCache() = default;
     virtual bool contains(std::u16string_view path) = 0;
+    // All that it leaves out in a folder, as one text: a backup that goes by changes alone can't follow one
+    // for which that was another.
+    virtual std::u16string allIn(std::u16string_view) { return {}; }
 };
 
 class DirScan;

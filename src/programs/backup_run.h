@@ -27,7 +27,9 @@ struct BackupCommand {
     RequestType type;
     RunKind kind;
     std::function<void(baSpec& request)> choose = {};  // what else the command says of each request
-    std::function<Rc(const std::shared_ptr<SessionObject>&)> prepare = {};  // before the walk
+    // Before the walk. The operands are as it reads them: patterns for folders are these.
+    std::function<Rc(const std::shared_ptr<SessionObject>&, const std::vector<std::u16string>& operands)>
+        prepare = {};
     bool statistics = true;                        // about the objects that went to the server
     std::vector<baSpec> requests = {};             // in place of the line's operands
     std::uint32_t* archived = nullptr;             // gets their number

@@ -20,6 +20,13 @@ bool SavedComponents::contains(std::u16string_view path) {
     return paths_.contains(path);
 }
 
+std::u16string SavedComponents::allIn(std::u16string_view folder) {
+    std::u16string all;
+    for (const std::u16string& path : paths_)
+        if (path.starts_with(folder)) all += path + u'\n';
+    return all;
+}
+
 void SavedComponents::without(std::u16string_view named) {
     const auto isNamed = [&](const Saved& one) {
         return named.starts_with(one.path) &&

@@ -23,6 +23,7 @@ class SavedComponents : public ExcludeCache {
 public:
     Rc find(SessionObject& session);
     bool contains(std::u16string_view path) override;
+    std::u16string allIn(std::u16string_view folder) override;
     bool isEmpty() const { return all_.empty(); }
     void without(std::u16string_view named);  // which somebody wants all the same
 

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "base/current.h"
 #include "base/text/bytes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "filedata/attributes/attribute_record.h"
+#include "filedata/directory_scan.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
@@ -63,6 +65,7 @@ std::u16string rulesDigest(const fileSpec_t& folder, const clientOptions& option
     }
     if (const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr)
         rules += formatText(u"policy %lld ", dateToTime(policy->activation));
+    if (ExcludeCache* const saved = current<ExcludeCache>()) rules += saved->allIn(path);
     const bool how[] = {options.skipNtPermissions, options.skipNtSecurityCrc, options.followSymbolic,
                         options.checkReparseContent, options.dfsBackupMntPnt};
     for (const bool option : how) rules += option ? u'1' : u'0';

@@ -45,6 +45,7 @@
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
+#include "filedata/directory_scan.h"
 #include "filedata/open_names.h"
 #include "filespace/server_corr_table.h"
 #include "filespace/stored_contents.h"
@@ -102,6 +103,16 @@ constexpr std::uint32_t mostLooks = 8;  // a busy mailbox never rests
 bool isBusy(const Folder& folder) {
     constexpr std::int64_t recently = 600;  // seconds
     return folder.facts().stx_ctime.tv_sec + recently > unixSeconds(theClock().wall());
+}
+
+// As a scan that meets it, or a folder above, leaves it out.
+bool isSavedAsWhole(const fileSpec_t& object) {
+    ExcludeCache* const saved = current<ExcludeCache>();
+    if (!saved) return false;
+    const std::u16string path = fmGetRealFullName(object);
+    for (std::size_t end = path.size(); end != 0 && end != path.npos; end = path.rfind(u'\\', end - 1))
+        if (saved->contains(std::u16string_view(path).substr(0, end))) return true;
+    return false;
 }
 
 class IncrementalWalk final : public OperandWalk {
@@ -301,7 +312,7 @@ Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow, std::uint
     Rc rc = readAlone(object, entry);
     if (mayLookAgain() && !read_.has(object.hl)) noteFolder(object.hl, object.folder);
     traceMsg(TR_INCR, 21808, rc, object.hl, object.ll);
-    if (liesInExcluded()) return {};  // the server never had it
+    if (liesInExcluded() || isSavedAsWhole(object)) return {};  // the server never had it
     if (rc.ok() && isExcluded(pbDecision(entry.attrib))) {
         rc = rc::excludedFromBackup;
         if (testFlag(TEST_JNLREPORTEXCLUDEDOBJS)) (void)fail(object, rc, &entry.attrib);

@@ -445,21 +445,29 @@ void expectClusterDisks() {
     }
 }
 
+// Whether the operand means what lies in subfolders of its folder, and so this.
+bool isReadWith(const std::u16string& operand, std::u16string_view path) {
+    const std::size_t pattern = operand.find_first_of(u"*?");
+    if (pattern == operand.npos)
+        return path.starts_with(operand.ends_with(u'\\') ? operand : operand + u'\\');
+    return (isAllOfFolder(operand) || wantedSubfolders().value_or(false)) &&
+           path.starts_with(std::u16string_view(operand).substr(0, operand.rfind(u'\\', pattern) + 1));
+}
+
 // What was backed up as a whole need not go twice. Who names it gets it all the same.
-Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console, const CommandLine& line,
-                 SavedComponents& saved) {
+Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console,
+                 const std::vector<std::u16string>& operands, SavedComponents& saved) {
+    if (operands.empty()) return {};  // a list names each
     const auto tell = [&](SessionObject&, RestartEvent event, std::u16string_view) {
         if (event == RestartEvent::begins) console.say("The connection to the server is lost; trying again.");
         return rc::success;
     };
-    const std::vector<std::u16string> operands = operandsOf(line);
     const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session); });
     if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up
     for (const std::u16string& operand : operands) saved.without(operand);
     for (const SavedComponents::Saved& one : saved.all())
         for (const std::u16string& operand : operands) {
-            const std::u16string folder = operand.ends_with(u'\\') ? operand : operand + u'\\';
-            if (!one.path.starts_with(folder)) continue;
+            if (!isReadWith(operand, one.path)) continue;
             console.inform(typedPathOf(one.path) + " is left out: 'zarc backup writer' saved it at " +
                            dateToString(one.time) + ".");
             break;
@@ -879,7 +887,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         tellOfHalfImages(console);
     }
     if (command.prepare)
-        if (const Rc rc = command.prepare(session); rc.failed()) return rc;
+        if (const Rc rc = command.prepare(session, operands); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     const bool isImage = command.type == RequestType::image;  // enciphered whatever the lines have
     const std::string newLines = tellOfReadableBackups(console, *session);
@@ -1124,9 +1132,10 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     };
     SavedComponents saved;
     std::optional<Present<ExcludeCache>> present;
-    const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
+    const auto prepare = [&](const std::shared_ptr<SessionObject>& session,
+                             const std::vector<std::u16string>& operands) {
         if (type == RequestType::incrByDate) tellOfMissingDates(console, *session, operandsOf(line));
-        const Rc rc = leaveOutSaved(session, console, line, saved);
+        const Rc rc = leaveOutSaved(session, console, operands, saved);
         if (!saved.isEmpty()) present.emplace(saved);
         return rc;
     };

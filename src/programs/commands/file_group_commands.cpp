@@ -163,7 +163,7 @@ Rc backUpFileGroup(Client& client, Console& console, const CommandLine& line) {
         .spec = leader, .attrib = attrib, .type = isFull ? ObjType::groupBase : ObjType::groupDiff};
     BackupCommand command{isFull ? RequestType::groupSelective : RequestType::groupIncremental,
                           RunKind::selective};
-    command.prepare = [&](const std::shared_ptr<SessionObject>& own) {
+    command.prepare = [&](const std::shared_ptr<SessionObject>& own, const std::vector<std::u16string>&) {
         session = own;
         const SessionLock lock(*session);
         if (const Rc rc = leaderOf(*session, line, nameOf(line), true, leader); rc.failed()) return rc;
