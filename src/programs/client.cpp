@@ -312,6 +312,12 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
                 options.replace = Replace::prompt;
                 return Rc();
             });
+        // A class that this server does not have keeps nobody from a restore.
+        if (!stores_ && line.command->words != "query options")
+            (void)optCurrentSet()->change([](clientOptions& options) {
+                options.dirMc.clear();
+                return Rc();
+            });
         bringsMachine_ = bringsMachine(line);
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
