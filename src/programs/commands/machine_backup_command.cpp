@@ -146,7 +146,28 @@ void tellNoneFits(Console& console, MachineRun& host) {
     if (host.vmGetVMList({.text = u"all-vm", .isForBackup = false}, all).ok() && all.empty())
         console.warn("There are no virtual machines." + rootSeesMore());
     else
-        console.say("No virtual machine fits.");
+        console.warn("No virtual machine fits.");
+}
+
+// "all-linux" passes over machines of which nobody has written down what runs in them.
+void tellUnknownSystems(Console& console, MachineRun& host, std::u16string wanted, const VmList& machines) {
+    std::string word;
+    for (const std::u16string_view family : {u"all-linux", u"all-windows"})
+        for (std::size_t at = 0; at + family.size() <= wanted.size(); ++at)
+            if (StriCmp(std::u16string_view(wanted).substr(at, family.size()), family) == 0) {
+                wanted.replace(at, family.size(), u"all-vm");
+                word = toUtf8(family);
+            }
+    VmList all;
+    if (word.empty() || host.vmGetVMList({.text = wanted}, all).failed()) return;
+    for (const std::unique_ptr<vmEntry>& one : all) {
+        const auto isSame = [&](const std::unique_ptr<vmEntry>& other) {
+            return one->vi.vmName.view() == other->vi.vmName.view();
+        };
+        if (vmGetGuestOsFamily(*one) == GuestFamily::unknown && std::ranges::none_of(machines, isSame))
+            console.warn(toUtf8(one->vi.vmName.view()) + " is left out: its description does not say which " +
+                         "system it has. Name it beside '" + word + "', or take 'all-vm'.");
+    }
 }
 
 // With VMBACKUPTYPE FILE: the files of their volumes, not the machines.
@@ -358,6 +379,7 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     VmList machines;
     if (const Rc rc = host.vmGetVMList({.text = wanted, .session = session.get()}, machines); rc.failed())
         return rc;
+    tellUnknownSystems(console, host, wanted, machines);
     if (machines.empty()) {
         tellNoneFits(console, host);
         return {};
