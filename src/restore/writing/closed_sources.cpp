@@ -37,8 +37,14 @@ bool isUnchanged(const restoreSpec& spec, const std::u16string& path, const Back
            now.dep.dwSecDescSize == then.attrib.dep.dwSecDescSize;
 }
 
+bool haveEqualRights(const BackupObject& one, const BackupObject& other) {
+    return one.attrib.dep.securityCRC == other.attrib.dep.securityCRC &&
+           one.attrib.dep.dwSecDescSize == other.attrib.dep.dwSecDescSize;
+}
+
+// changed: with other rights than the folder here; older: ... than the last one, which comes back.
+enum class Which : std::uint8_t { all, changed, older };
 // False when the backup does not know the folder.
-enum class Which : bool { all, changed };
 bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path, KnownSource& source,
                Which which = Which::all) {
     fileSpec_t stored = spec.srcFileSpec;
@@ -52,8 +58,11 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
     };
     std::size_t unreadable = 0;
     if (kindOf(spec)->query(restObj, spec, question, take, unreadable).failed()) return false;
+    const auto last = std::ranges::max_element(
+        versions, {}, [](const BackupObject& version) { return version.record.objId; });
     for (const BackupObject& version : versions) {
         if (which == Which::changed && isUnchanged(spec, path, version)) continue;
+        if (which == Which::older && haveEqualRights(version, *last)) continue;
         FolderRights rights;
         Sid owner;
         if (readFormerRights(restObj, spec, path, version, rights).failed() ||
@@ -80,6 +89,14 @@ bool mayBeFromBefore(const restoreSpec& spec) {
     named.hl = top.substr(0, last);
     named.ll = top.substr(last);
     return !psFileExists(fmGetFullName(named));
+}
+
+// The folder that is named, and not what is in it alone.
+bool bringsFolder(const restoreSpec& spec) {
+    const Selection& selection = *spec.selection;
+    const std::u16string top = selection.top();
+    return !selection.hasPatterns() && selection.contents() != Selection::Contents::none && !spec.filesOnly &&
+           !selection.kept(top).value_or(u"").empty();
 }
 
 const KnownSource& find(restoreObj& restObj, const restoreSpec& spec, const std::u16string& path,
@@ -128,6 +145,12 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
     }
     const bool isFromBefore = mayBeFromBefore(spec);
     const std::lock_guard guard(restObj.shared.sources->mutex);
+    // What is in it comes in it, and is as closed as it was.
+    KnownSource itself;
+    if (bringsFolder(spec) && addFormer(restObj, spec, path, itself, Which::older)) {
+        path = folderAbove(spec, path);
+        mayBeFile = false;
+    }
     const KnownSource& source = find(restObj, spec, path, mayBeFile);
     if (isFromBefore && !source.isClosed && !source.isAsBefore) {
         KnownSource& known = restObj.shared.sources->folders[{spec.srcFileSpec.fs.str(), path}];
@@ -136,7 +159,8 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
              folder = folderAbove(spec, folder))
             (void)addFormer(restObj, spec, folder, known, Which::changed);
     }
-    return source.isClosed ? std::optional(source.owners) : std::nullopt;
+    itself.add(source);
+    return itself.isClosed ? std::optional(itself.owners) : std::nullopt;
 }
 
 std::optional<std::vector<std::uint32_t>> insidersOfListed(restoreObj& restObj, const restoreSpec& spec,
