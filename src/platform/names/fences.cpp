@@ -169,6 +169,7 @@ Fences::~Fences() {
 
 std::optional<Descriptor> folderInFence(std::string_view path, std::string& name) {
     if (standing.load(std::memory_order_acquire) == 0) return std::nullopt;
+    if (path.starts_with(opened)) return std::nullopt;  // no fence has it, also where "/" is one
     std::shared_ptr<const Fences::Folder> fence;
     {
         const std::shared_lock lock(mutex);
