@@ -329,6 +329,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     } else if (!engine_.report().messageGiven) {
         if (const std::string why = fullHomeText(home_); !why.empty()) console_.fail(why);
         console_.conclude(rc);
+    } else if (rc == rc::clusterNotRunning) {
+        console_.complain(adviceFor(rc));
     }
     return rc;
 }

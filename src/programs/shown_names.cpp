@@ -28,6 +28,7 @@
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "platform/volumes/places_of_disks.h"
 #include "session/codes.h"
@@ -302,6 +303,10 @@ std::string adviceFor(Rc rc) {
     if (rc == rc::notClusterDrive || rc == rc::notClusterVolume)
         return "A disk of the cluster needs a letter, the same on each node: a line 'F: /srv/books' in " +
                homeDirectory() + "/machine/drives.";
+    if (rc == rc::clusterNotRunning)
+        return "With CLUSTERNODE YES a text in " + homeDirectory() +
+               "/machine/outside names the cluster and its nodes. This one has to stand there as 'node " +
+               toUtf8(computerName()) + "'.";
     if (rc == rc::mayNotActFor) {
         const Options options = optGetCurrentOptions();
         const std::u16string& other = options->asNodeName;
