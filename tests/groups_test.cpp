@@ -31,6 +31,8 @@
 #include "verbs/backup_inserts.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/network_attributes.h"
+#include "wire/backup_verbs.h"
+#include "wire/query_verbs.h"
 
 namespace zar {
 namespace {
@@ -126,6 +128,22 @@ TEST_F(Groups, areSeenWhenTheyAreComplete) {
     ASSERT_EQ(baCloseGroupLeader(*session, leader, id), Rc());
     EXPECT_EQ(idsOf(spec, ObjType::groupBase), std::vector{id});
     EXPECT_EQ(idsOf(named(u"\\data", u"\\b"), ObjType::file), std::vector{files[1]});
+}
+
+TEST_F(Groups, areWholeThoughTheirConnectionIsLost) {
+    const fileSpec_t spec = named(u"", u"\\HOURS");
+    const GroupLeader leader{.spec = spec, .attrib = attrib};
+    std::uint64_t id = 0;
+    server.loseNextVote();
+    ASSERT_EQ(baCreateGroupLeader(*session, leader, id), Rc());
+    const std::uint64_t member = file(u"\\d");
+    ASSERT_EQ(baAssignMembersToGroup(*session, groupType::peer, id, {&member, 1}), Rc());
+    server.dropLineAt<verb::BackQryEnhanced3>();
+    server.loseNextVote();
+    ASSERT_EQ(baCloseGroupLeader(*session, leader, id), Rc());
+    EXPECT_EQ(idsOf(spec, ObjType::groupBase), std::vector{id});
+    server.dropLineAt<verb::BackUpd>();
+    EXPECT_EQ(baUpdateGroupLeader(*session, leader), Rc());
 }
 
 TEST_F(Groups, tellWhatTheServerRefuses) {

@@ -80,6 +80,8 @@ Rc SystemStateBackup::begin(baSpec& request, const std::vector<std::u16string>& 
 
 Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
     const SessionLock lock(*session_);
+    // The connection may be lost since the machine was looked at.
+    if (const Rc rc = SessionKeeper(session_).ping(); rc.failed()) return rc;
     if (const Rc rc = registerFileSpace(*session_, leader_); rc.failed()) return rc;
     own.fsName = leader_.fs.view();
     own.fsID = leader_.fsID;

@@ -28,6 +28,7 @@
 #include "platform/names/path_map.h"
 #include "platform/volumes/mounts.h"
 #include "session/session.h"
+#include "session/session_check.h"
 #include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
@@ -490,6 +491,8 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     fileSpace.fs = own.fsName;
     fileSpace.objType = systemObject::group;
     fileSpace.space.edit().origFsName = own.fsName;
+    // The connection may be lost since the writers were asked.
+    if (const Rc rc = SessionKeeper(session_).ping(); rc.failed()) return rc;
     if (serverTable_->ctGetCount() == 0)
         if (const Rc rc = serverTable_->ctGetTable(*session_); rc.failed()) return rc;
     if (const Rc rc = fsPrepareFilespace(*session_, *clientTable_, *serverTable_, fileSpace); rc.failed())

@@ -1,6 +1,8 @@
 #include "backup/groups/group_leaders.h"
 
 #include <algorithm>
+#include <functional>
+#include <memory>
 
 #include "backup/codes.h"
 #include "backup/sending/sent_attributes.h"
@@ -22,6 +24,17 @@ namespace {
 fileSpec_t underTemporaryName(fileSpec_t spec) {
     spec.hl = spec.hl.str().append(temporaryGroupName);
     return spec;
+}
+
+// Hours of sending hang on a few short talks around it, with a session that has been idle meanwhile: when
+// its connection is lost, or the server just starts anew, it is opened again, and the work begins anew.
+Rc inSpiteOfLosses(SessionObject& session, const std::function<Rc()>& work) {
+    const auto tell = [](SessionObject&, RestartEvent event, std::u16string_view) {
+        if (event == RestartEvent::begins) nlPrintf(28110);
+        return Rc();
+    };
+    const std::shared_ptr<SessionObject> borrowed(std::shared_ptr<SessionObject>(), &session);
+    return SessionKeeper(borrowed, tell).run(work);
 }
 
 // One change in a transaction of its own.
@@ -95,11 +108,10 @@ Rc removeLeftovers(SessionObject& session, const fileSpec_t& leader) {
     return rc;
 }
 
-}  // namespace
-
-Rc beginGroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& id,
-              std::vector<groupEntry_t>* prior) {
+Rc beginOnce(SessionObject& session, const GroupLeader& leader, std::uint64_t& id,
+             std::vector<groupEntry_t>* prior) {
     id = 0;
+    if (prior) prior->clear();
     if (leader.parent != 0) {
         if (const Rc rc = findSubgroup(session, leader, id); rc.failed() || id != 0) return rc;
     } else {
@@ -126,22 +138,18 @@ Rc beginGroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& 
     return rc.ok() && id == 0 ? Rc(rc::groupInconsistent) : rc;  // nothing could join it
 }
 
-Rc baCreateGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {
-    const Rc rc = beginGroup(session, leader, id);
-    if (rc.failed() || leader.parent == 0) return rc;
-    return baAssignMembersToGroup(session, groupType::peer, leader.parent, {&id, 1});
-}
-
-Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t id) {
+Rc closeOnce(SessionObject& session, const GroupLeader& leader, std::uint64_t id) {
     const fileSpec_t& spec = leader.spec;
     const fileSpec_t temporary = underTemporaryName(spec);
     std::vector<BackupObject> found, before;
     if (const Rc rc = find(session, temporary, leader.type, ObjState::active, found); rc.failed()) return rc;
+    if (const Rc rc = find(session, spec, leader.type, ObjState::active, before); rc.failed()) return rc;
     const auto isOther = [id](const BackupObject& object) { return object.record.objId != id; };
+    // The answer to that was lost.
+    if (found.empty() && !before.empty() && !isOther(before.back())) return {};
     if (found.empty() || std::ranges::any_of(found, isOther)) return rc::groupInconsistent;
 
     // All versions of a name have one class.
-    if (const Rc rc = find(session, spec, leader.type, ObjState::active, before); rc.failed()) return rc;
     if (!before.empty() && before.back().attrib.mcNum != 0 &&
         before.back().attrib.mcNum != leader.attrib.mcNum) {
         const Rc rc = changeAlone(session, [&] {
@@ -161,22 +169,42 @@ Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::ui
     return rc;
 }
 
+}  // namespace
+
+Rc beginGroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& id,
+              std::vector<groupEntry_t>* prior) {
+    return inSpiteOfLosses(session, [&] { return beginOnce(session, leader, id, prior); });
+}
+
+Rc baCreateGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {
+    const Rc rc = beginGroup(session, leader, id);
+    if (rc.failed() || leader.parent == 0) return rc;
+    return baAssignMembersToGroup(session, groupType::peer, leader.parent, {&id, 1});
+}
+
+Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t id) {
+    return inSpiteOfLosses(session, [&] { return closeOnce(session, leader, id); });
+}
+
 Rc baUpdateGroupLeader(SessionObject& session, const GroupLeader& leader) {
     fileSpec_t names = leader.spec;
     const std::vector<std::uint8_t> objInfo = objInfoOf(leader.attrib, names);
-    return changeAlone(session, [&] {
+    const auto update = [&] {
         return cuBackUpd(
             session,
             {.spec = names, .objType = leader.type, .copyGroup = leader.attrib.cgNum, .objInfo = objInfo});
-    });
+    };
+    return inSpiteOfLosses(session, [&] { return changeAlone(session, update); });
 }
 
 Rc baExpireGroup(SessionObject& session, const GroupLeader& leader) {
-    std::vector<BackupObject> found;
-    const Rc rc = find(session, leader.spec, leader.type, ObjState::active, found);
-    if (rc.failed() || found.empty()) return rc;
-    return changeAlone(session,
-                       [&] { return cuBackDel(session, leader.spec, leader.type, leader.attrib.cgNum); });
+    return inSpiteOfLosses(session, [&] {
+        std::vector<BackupObject> found;
+        const Rc rc = find(session, leader.spec, leader.type, ObjState::active, found);
+        if (rc.failed() || found.empty()) return rc;
+        return changeAlone(session,
+                           [&] { return cuBackDel(session, leader.spec, leader.type, leader.attrib.cgNum); });
+    });
 }
 
 Rc baAssignMembersToGroup(SessionObject& session, std::uint8_t type, std::uint64_t leader,
