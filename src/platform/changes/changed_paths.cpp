@@ -20,6 +20,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/each_program.h"
 #include "platform/snapshots/programs_now.h"
+#include "platform/volumes/disks/block_device.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 
@@ -326,11 +327,7 @@ std::vector<WritableFile> writableFiles() {
     });
     std::error_code error;
     for (const std::string& name : namesIn("/sys/block", error)) {
-        std::string path;
-        if (!name.starts_with("loop") ||
-            readWholeFile("/sys/block/" + name + "/loop/backing_file", path) != 0)
-            continue;
-        while (path.ends_with('\n')) path.pop_back();
+        const std::string path = fileOfLoop("/sys/block/" + name);
         struct stat facts;
         if (stat(path.c_str(), &facts) == 0) found.push_back({path, facts, {}});
     }

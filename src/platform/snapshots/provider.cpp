@@ -1,7 +1,6 @@
 #include "platform/snapshots/provider.h"
 
 #include <sys/stat.h>
-#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +16,7 @@
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/set_record.h"
 #include "platform/text/text.h"
+#include "platform/volumes/disks/block_device.h"
 #include "platform/volumes/remount.h"
 
 namespace zar {
@@ -29,21 +29,14 @@ bool isDisk(const std::string& source, const std::string& disk) {
     struct stat one, other;
     if (stat(source.c_str(), &one) != 0 || !S_ISBLK(one.st_mode)) return false;
     if (stat(disk.c_str(), &other) == 0 && S_ISBLK(other.st_mode)) return one.st_rdev == other.st_rdev;
-    std::string file;
-    const std::string device = std::filesystem::path(source).filename();
-    if (readWholeFile("/sys/class/block/" + device + "/loop/backing_file", file) != 0) return false;
-    file.resize(std::min(file.find('\n'), file.size()));
-    return std::filesystem::equivalent(file, disk, error);
+    return std::filesystem::equivalent(fileOfLoop(entryOfDevice(one.st_rdev)), disk, error);
 }
 
 // Whether the kernel has this file about a device: others shall not wait for a shell.
 bool hasFile(const std::string& device, const std::string& name) {
     struct stat facts;
-    const auto number = [&](unsigned part) { return std::to_string(part); };
-    return stat(device.c_str(), &facts) == 0 && access(("/sys/dev/block/" + number(major(facts.st_rdev)) +
-                                                        ':' + number(minor(facts.st_rdev)) + '/' + name)
-                                                           .c_str(),
-                                                       F_OK) == 0;
+    return stat(device.c_str(), &facts) == 0 &&
+           access((entryOfDevice(facts.st_rdev) + '/' + name).c_str(), F_OK) == 0;
 }
 
 // A copy is called "ID-NUMBER TYPE DIRECTORY": by its set, its number there, the file system's type

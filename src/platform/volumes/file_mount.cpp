@@ -23,6 +23,7 @@
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/parts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/disks/block_device.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
 
@@ -63,10 +64,7 @@ void removeOwnFolder(const std::string& folder) {
 // "/dev/loop3" -> the file behind it.
 std::string fileBehind(const std::string& device) {
     constexpr std::string_view loops = "/dev/loop";
-    std::string file;
-    if (!device.starts_with(loops)) return device;
-    if (readWholeFile("/sys/block/" + device.substr(5) + "/loop/backing_file", file) != 0) return {};
-    return file.substr(0, file.find('\n'));
+    return device.starts_with(loops) ? fileOfLoop("/sys/block/" + device.substr(5)) : device;
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/processes/service_folder.h"
+#include "platform/volumes/disks/block_device.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -102,7 +103,7 @@ bool isOfBackup(dev_t device) {
 
     constexpr unsigned loops = 7;
     constexpr std::string_view loop = "/dev/loop";
-    std::string name, file;
+    std::string name;
     if (major(device) == loops) name = "loop" + std::to_string(minor(device));
     if (major(device) == 0)
         for (const MountedFileSystem& mount : mountsOf("")) {
@@ -112,8 +113,7 @@ bool isOfBackup(dev_t device) {
                 name = mount.source.substr(5);
         }
     lastDevice = device;
-    lastAnswer = !name.empty() && readWholeFile("/sys/block/" + name + "/loop/backing_file", file) == 0 &&
-                 isBelow(file, targetsOfRoot);
+    lastAnswer = !name.empty() && isBelow(fileOfLoop("/sys/block/" + name), targetsOfRoot);
     return lastAnswer;
 }
 

@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "platform/machine.h"
+#include "platform/volumes/disks/block_device.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/volume_identity.h"
@@ -83,16 +84,13 @@ std::string deviceCalled(const std::string& source) {
     return source;
 }
 
-std::filesystem::path entryOf(const struct stat& device) {
-    return "/sys/dev/block/" + std::to_string(major(device.st_rdev)) + ':' +
-           std::to_string(minor(device.st_rdev));
-}
-
 // btrfs may lie on both, and is mounted by either name.
 bool haveOneFileSystem(const struct stat& one, const struct stat& other) {
     std::error_code failed;
-    const std::filesystem::path first = std::filesystem::canonical(entryOf(one), failed).filename(),
-                                second = std::filesystem::canonical(entryOf(other), failed).filename();
+    const auto nameOf = [&](const struct stat& device) {
+        return std::filesystem::canonical(entryOfDevice(device.st_rdev), failed).filename();
+    };
+    const std::filesystem::path first = nameOf(one), second = nameOf(other);
     std::filesystem::directory_iterator all("/sys/fs/btrfs", failed);
     return std::any_of(begin(all), end(all), [&](const auto& entry) {
         const std::filesystem::path devices = entry.path() / "devices";
@@ -139,10 +137,9 @@ bool means(const std::string& source, const MountedFileSystem& mount) {
     if (stat(device.c_str(), &meant) != 0 || stat(mount.source.c_str(), &mounted) != 0) return false;
     if (S_ISBLK(meant.st_mode))
         return (meant.st_rdev == mounted.st_rdev || haveOneFileSystem(meant, mounted)) &&
-               (device.find("/by-id/") != device.npos || !comesAndGoes(entryOf(mounted)));
-    std::string file;  // an image, or a folder that has another place as well
-    if (S_ISREG(meant.st_mode))
-        return readWholeFile(entryOf(mounted) / "loop/backing_file", file) == 0 && file == device + '\n';
+               (device.find("/by-id/") != device.npos || !comesAndGoes(entryOfDevice(mounted.st_rdev)));
+    // An image, or a folder that has another place as well.
+    if (S_ISREG(meant.st_mode)) return fileOfLoop(entryOfDevice(mounted.st_rdev)) == device;
     return stat((mount.directory + '/').c_str(), &mounted) == 0 && meant.st_dev == mounted.st_dev &&
            meant.st_ino == mounted.st_ino;
 }
@@ -153,7 +150,7 @@ bool isOwnPlace(const MountedFileSystem& mount) {
     struct stat device {};
     if (keepsNoOwners(mount.type) || std::ranges::find(own, mount.directory) == std::end(own)) return false;
     return mount.directory.empty() || stat(mount.source.c_str(), &device) != 0 || !S_ISBLK(device.st_mode) ||
-           !comesAndGoes(entryOf(device));
+           !comesAndGoes(entryOfDevice(device.st_rdev));
 }
 
 // As it is reached by its path, also when that leads by way of an open folder.

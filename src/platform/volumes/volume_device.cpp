@@ -5,12 +5,14 @@
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <cerrno>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/volumes/disks/block_device.h"
 
 namespace zar {
 namespace {
@@ -21,10 +23,9 @@ Descriptor openDevice(const char* directory) {
     struct statx facts;
     if (statx(AT_FDCWD, directory, 0, STATX_BASIC_STATS, &facts) != 0) return {};
     if (!(facts.stx_attributes & STATX_ATTR_MOUNT_ROOT)) return {};
-    const std::string entry =
-        "/sys/dev/block/" + std::to_string(facts.stx_dev_major) + ":" + std::to_string(facts.stx_dev_minor);
+    const dev_t device = makedev(facts.stx_dev_major, facts.stx_dev_minor);
     std::string text;
-    if (readWholeFile(entry + "/uevent", text) != 0) return {};
+    if (readWholeFile(entryOfDevice(device) + "/uevent", text) != 0) return {};
     constexpr std::string_view key = "DEVNAME=";
     const std::size_t at = text.find(key);
     if (at == std::string::npos) return {};

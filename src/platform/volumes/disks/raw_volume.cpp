@@ -21,6 +21,7 @@
 #include "platform/machine.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/table.h"
+#include "platform/volumes/disks/block_device.h"
 
 namespace zar {
 namespace {
@@ -101,9 +102,7 @@ bool RawVolume::isAttached() const {
     if (fstat(descriptor_.number(), &own) != 0) return true;
     std::error_code error;
     for (const std::string& device : namesIn("/sys/block", error)) {
-        std::string file;
-        if (readWholeFile("/sys/block/" + device + "/loop/backing_file", file) != 0) continue;
-        if (file.ends_with('\n')) file.pop_back();
+        const std::string file = fileOfLoop("/sys/block/" + device);
         if (stat(file.c_str(), &other) == 0 && other.st_dev == own.st_dev && other.st_ino == own.st_ino)
             return true;
     }

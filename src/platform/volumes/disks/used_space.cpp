@@ -7,7 +7,6 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
-#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,6 +18,7 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/volumes/disks/block_device.h"
 #include "platform/volumes/disks/btrfs_tree.h"
 
 namespace zar {
@@ -89,9 +89,7 @@ std::uint64_t deviceSize(int descriptor) {
     struct stat facts;
     std::string blocks;
     if (fstat(descriptor, &facts) != 0) return 0;
-    const std::string device =
-        std::to_string(major(facts.st_dev)) + ":" + std::to_string(minor(facts.st_dev));
-    return readWholeFile("/sys/dev/block/" + device + "/size", blocks) == 0 ? std::stoull(blocks) * 512 : 0;
+    return readWholeFile(entryOfDevice(facts.st_dev) + "/size", blocks) == 0 ? std::stoull(blocks) * 512 : 0;
 }
 
 // Only what is called free can be trusted: ext4 leaves out some of what is used.

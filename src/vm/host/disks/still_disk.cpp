@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "base/text/format.h"
+#include "platform/volumes/disks/block_device.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/libvirt/json_text.h"
 #include "vm/model/codes.h"
@@ -86,8 +87,7 @@ std::string StillDisk::stateNow() const {
                             static_cast<std::uint64_t>(about.st_mtim.tv_nsec),
                             static_cast<std::uint64_t>(about.st_ctim.tv_sec),
                             static_cast<std::uint64_t>(about.st_ctim.tv_nsec));
-    std::ifstream counts("/sys/dev/block/" + std::to_string(major(about.st_rdev)) + ':' +
-                         std::to_string(minor(about.st_rdev)) + "/stat");
+    std::ifstream counts(entryOfDevice(about.st_rdev) + "/stat");
     const std::vector<std::string> words{std::istream_iterator<std::string>(counts), {}};
     constexpr std::size_t writes = 4, sectors = 6;
     return words.size() > sectors ? words[writes] + ' ' + words[sectors] : "";
