@@ -803,9 +803,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (change == AttribChange::aclIncompat && fioGetLegacyAcl(object, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
-    const depAttrib_t &now = attrib.dep, &stored = server.attrib->dep;
-    if (entry.isDirectory() &&
-        (now.securityCRC != stored.securityCRC || now.dwSecDescSize != stored.dwSecDescSize))
+    if (entry.isDirectory() && fioHasOtherRights(*server.attrib, attrib))
         ctx_.list.tlGetFuncSpecInfo()->gone.hasOtherRights(object);
 
     // One of several names that has become a file of its own: earlier days join it with the others.

@@ -178,8 +178,8 @@ AttribChange fioCmpAttribs(const attrib_t& stored, attrib_t& found, bool* conten
 }
 
 bool fioHasOtherRights(const attrib_t& stored, const attrib_t& found) {
-    return !skipsSecurity() && !cannotCompareSecurity(stored.dep, found.dep) &&
-           securityChanged(stored, found);
+    return stored.dep.dwSecDescSize != found.dep.dwSecDescSize ||
+           stored.dep.securityCRC != found.dep.securityCRC;
 }
 
 bool fioIsStill(const attrib_t& read, const attrib_t& now) {

@@ -10,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
+#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
@@ -110,10 +111,9 @@ bool ObjectChoice::stays(const BackupObject& folder) const {
 
 bool ObjectChoice::hasOtherRights(const BackupObject& folder) const {
     attrib_t local;
-    const depAttrib_t& then = folder.attrib.dep;
-    return then.dwSecDescSize != 0 &&
+    return folder.attrib.dep.dwSecDescSize != 0 &&
            fioGetAttrib(destinationSpec(spec_, destination_.hl, destination_.ll), local).ok() &&
-           (then.dwSecDescSize != local.dep.dwSecDescSize || then.securityCRC != local.dep.securityCRC);
+           fioHasOtherRights(folder.attrib, local);
 }
 
 restListEntry ObjectChoice::entryOf(const BackupObject& object) const {

@@ -8,6 +8,7 @@
 #include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
@@ -284,9 +285,7 @@ static bool holdAsStored(RestoreRun& run, fileSpec_t folder, const attrib_t& sto
     DWORD error = 0;
     folder.folder = Folder::open(w32AddLongPathPrefix(name), Folder::Links::trusted, error);
     attrib_t now;
-    if (!folder.folder || fioGetAttrib(folder, now).failed() ||
-        now.dep.dwSecDescSize != stored.dep.dwSecDescSize || now.dep.securityCRC != stored.dep.securityCRC)
-        return false;
+    if (!folder.folder || fioGetAttrib(folder, now).failed() || fioHasOtherRights(stored, now)) return false;
     const FileHandle held(uc_CreateFile(folder.folder->nameOf(), READ_CONTROL,
                                         FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
                                         FILE_FLAG_BACKUP_SEMANTICS, error));

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/files/long_path.h"
+#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "object/file_names.h"
 #include "platform/files/folder.h"
@@ -33,8 +34,7 @@ bool isUnchanged(const restoreSpec& spec, const std::u16string& path, const Back
     folder.ll = path.substr(folder.hl.size());
     attrib_t now;
     return !spec.extras.find<LocalSource>() && fioGetAttrib(folder, now).ok() &&
-           now.dep.securityCRC == then.attrib.dep.securityCRC &&
-           now.dep.dwSecDescSize == then.attrib.dep.dwSecDescSize;
+           !fioHasOtherRights(then.attrib, now);
 }
 
 bool haveEqualRights(const BackupObject& one, const BackupObject& other) {
