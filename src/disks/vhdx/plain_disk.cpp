@@ -2,18 +2,19 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/text/bytes.h"
+#include "disks/vhdx/older_formats.h"
 #include "platform/files/files.h"
 #include "platform/time.h"
 
 namespace zar {
 namespace {
 
-constexpr std::uint32_t fixedKind = 2, dynamicKind = 3, noBlock = 0xFFFFFFFF, formatVersion = 0x00010000;
-constexpr std::uint64_t footerSize = 512, headerAt = 512, headerSize = 1024, firstTableAt = 1536,
-                        noOther = ~std::uint64_t{0};
+constexpr std::uint32_t noBlock = 0xFFFFFFFF, formatVersion = 0x00010000;
+constexpr std::uint64_t headerAt = 512, firstTableAt = 1536, noOther = ~std::uint64_t{0};
 constexpr std::uint64_t largestDisk = std::uint64_t{2040} << 30;
 
 constexpr std::uint64_t upTo(std::uint64_t size, std::uint64_t unit) {
@@ -22,9 +23,6 @@ constexpr std::uint64_t upTo(std::uint64_t size, std::uint64_t unit) {
 
 void putText(ByteWriter& writer, std::string_view text) {
     writer.put({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
-}
-bool beginsWith(ByteView bytes, std::string_view text) {
-    return bytes.size() >= text.size() && std::equal(text.begin(), text.end(), bytes.begin());
 }
 
 void addSum(std::span<std::uint8_t> bytes, std::size_t at) {
@@ -60,7 +58,7 @@ std::uint32_t geometryOf(std::uint64_t size) {
 
 std::vector<std::uint8_t> footerOf(const NewVhd& disk) {
     constexpr std::uint64_t year2000 = 946'684'800;
-    std::vector<std::uint8_t> bytes(footerSize);
+    std::vector<std::uint8_t> bytes(vhd::footerSize);
     ByteWriter writer(bytes);
     putText(writer, "conectix");
     writer.u32(2);
@@ -73,7 +71,7 @@ std::vector<std::uint8_t> footerOf(const NewVhd& disk) {
     writer.u64(disk.size);
     writer.u64(disk.size);
     writer.u32(geometryOf(disk.size));
-    writer.u32(disk.fixed ? fixedKind : dynamicKind);
+    writer.u32(disk.fixed ? vhd::fixed : vhd::dynamic);
     writer.u32(0);
     (disk.id.isZero() ? VhdxGuid::make() : disk.id).write(writer);
     addSum(bytes, 64);
@@ -81,7 +79,7 @@ std::vector<std::uint8_t> footerOf(const NewVhd& disk) {
 }
 
 std::vector<std::uint8_t> headerOf(const NewVhd& disk, std::uint32_t blocks) {
-    std::vector<std::uint8_t> bytes(headerSize);
+    std::vector<std::uint8_t> bytes(vhd::headerSize);
     ByteWriter writer(bytes);
     putText(writer, "cxsparse");
     writer.u64(noOther);
@@ -96,7 +94,7 @@ std::vector<std::uint8_t> headerOf(const NewVhd& disk, std::uint32_t blocks) {
 Rc writeNew(PlacedFile& file, const NewVhd& disk) {
     const std::vector<std::uint8_t> footer = footerOf(disk);
     if (disk.fixed) {
-        if (const Rc rc = file.reserve(disk.size + footerSize); rc.failed()) return rc;
+        if (const Rc rc = file.reserve(disk.size + vhd::footerSize); rc.failed()) return rc;
         if (const Rc rc = file.resize(disk.size); rc.failed()) return rc;
         return file.write(disk.size, footer);
     }
@@ -114,7 +112,7 @@ Rc writeNew(PlacedFile& file, const NewVhd& disk) {
 
 Rc PlainDisk::create(std::u16string_view path, const NewVhd& disk) {
     const bool isPowerOfTwo = disk.blockSize != 0 && (disk.blockSize & (disk.blockSize - 1)) == 0;
-    if (disk.size == 0 || disk.size % vhdSector || disk.size > largestDisk || disk.blockSize < 512 * 8 ||
+    if (disk.size == 0 || disk.size % vhd::sector || disk.size > largestDisk || disk.blockSize < 512 * 8 ||
         !isPowerOfTwo)
         return rc::invalidParameter;
     PlacedFile file;
@@ -135,39 +133,26 @@ Rc PlainDisk::open(std::u16string_view path, PlacedFile::Use use) {
 }
 
 Rc PlainDisk::readFooter() {
-    if (file_.size() < footerSize) return rc::ioFailure;
-    footer_ = file_.part(file_.size() - footerSize, footerSize);
-    end_ = file_.size() - footerSize;
-    if (!beginsWith(footer_, "conectix")) {  // a program was killed while it wrote
-        footer_ = file_.part(0, footerSize);
-        end_ = file_.size();
-    }
-    if (!beginsWith(footer_, "conectix")) return rc::ioFailure;
-    ByteReader reader(footer_);
-    reader.moveTo(16);
-    const std::uint64_t second = reader.u64();
-    reader.moveTo(48);
-    size_ = reader.u64();
-    reader.moveTo(60);
-    const std::uint32_t kind = reader.u32();
-    if (kind == dynamicKind) return readTable(second);
-    return kind == fixedKind && size_ <= file_.size() - footerSize ? rc::success : rc::ioFailure;
+    VhdFooter footer;
+    if (const Rc rc = readVhdFooter(file_, footer); rc.failed()) return rc;
+    footer_ = std::move(footer.bytes);
+    end_ = footer.end;
+    size_ = footer.size;
+    if (footer.kind == vhd::dynamic) return readTable(footer.headerAt);
+    return footer.kind == vhd::fixed && size_ <= file_.size() - vhd::footerSize ? rc::success : rc::ioFailure;
 }
 
 Rc PlainDisk::readTable(std::uint64_t at) {
-    const std::vector<std::uint8_t> header = file_.part(at, headerSize);
-    if (!beginsWith(header, "cxsparse")) return rc::ioFailure;
-    ByteReader reader(header);
-    reader.moveTo(16);
-    tableAt_ = reader.u64();
-    reader.moveTo(28);
-    const std::uint32_t entries = reader.u32();
-    blockSize_ = reader.u32();
+    VhdHeader header;
+    if (const Rc rc = readVhdHeader(file_, at, header); rc.failed()) return rc;
+    tableAt_ = header.tableAt;
+    blockSize_ = header.blockSize;
+    const std::uint32_t entries = header.entries;
     const bool isPowerOfTwo = blockSize_ >= 512 * 8 && (blockSize_ & (blockSize_ - 1)) == 0;
     if (!isPowerOfTwo || size_ > largestDisk || entries < (size_ + blockSize_ - 1) / blockSize_ ||
         tableAt_ > file_.size() || std::uint64_t{entries} * 4 > file_.size() - tableAt_)
         return rc::ioFailure;
-    bitmapSize_ = static_cast<std::uint32_t>(upTo(blockSize_ / vhdSector / 8, vhdSector));
+    bitmapSize_ = static_cast<std::uint32_t>(upTo(blockSize_ / vhd::sector / 8, vhd::sector));
     std::vector<std::uint8_t> bytes(std::size_t{entries} * 4);
     if (const Rc rc = file_.read(tableAt_, bytes); rc.failed()) return rc;
     ByteReader table(bytes);
@@ -176,12 +161,10 @@ Rc PlainDisk::readTable(std::uint64_t at) {
     return {};
 }
 
-// The first volume descriptor: "CD001" at 1, the number of sectors at 80.
 Rc PlainDisk::readImage() {
-    constexpr std::uint32_t sector = 2048;
-    const std::vector<std::uint8_t> descriptor = file_.part(16 * sector, sector);
-    if (descriptor.empty() || !beginsWith(ByteView(descriptor).subspan(1), "CD001")) return rc::ioFailure;
-    sectorSize_ = sector;
+    std::uint64_t sectors = 0;
+    if (const Rc rc = readIsoImage(file_, sectors); rc.failed()) return rc;
+    sectorSize_ = isoSector;
     size_ = file_.size();
     blockSize_ = 0;
     return {};
@@ -191,7 +174,7 @@ std::uint64_t PlainDisk::placeOf(std::uint64_t offset) const {
     if (blockSize_ == 0) return offset;
     const std::uint32_t sector = table_[offset / blockSize_];
     return sector == noBlock ? nowhere
-                             : std::uint64_t{sector} * vhdSector + bitmapSize_ + offset % blockSize_;
+                             : std::uint64_t{sector} * vhd::sector + bitmapSize_ + offset % blockSize_;
 }
 
 Rc PlainDisk::read(std::uint64_t offset, std::span<std::uint8_t> room) const {
@@ -212,8 +195,8 @@ Rc PlainDisk::read(std::uint64_t offset, std::span<std::uint8_t> room) const {
 
 // In the footer's place, which moves behind it. The table names it last: before that it is not there.
 Rc PlainDisk::addBlock(std::uint64_t block) {
-    const std::uint64_t at = upTo(end_, vhdSector), end = at + bitmapSize_ + blockSize_;
-    const auto sector = static_cast<std::uint32_t>(at / vhdSector);
+    const std::uint64_t at = upTo(end_, vhd::sector), end = at + bitmapSize_ + blockSize_;
+    const auto sector = static_cast<std::uint32_t>(at / vhd::sector);
     std::array<std::uint8_t, 4> entry{};
     ByteWriter(entry).u32(sector);
     FirstFailure failure;

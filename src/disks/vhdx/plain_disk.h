@@ -1,7 +1,7 @@
-// A file of an older format that holds a whole disk by itself: a VHD, fixed or dynamic, or an ISO image, which
-// is only read. One thread at a time.
+// A file of an older format that holds a whole disk by itself: a VHD, fixed or dynamic, or an ISO image,
+// which is only read: see older_formats.h. One thread at a time.
 //
-// A fixed VHD is the disk with a footer behind it. A dynamic one, with big-endian numbers:
+// A dynamic VHD:
 //
 //        0  copy of the footer
 //      512  header: where the table is, and how large a block
@@ -16,6 +16,7 @@
 #include <string_view>
 #include <vector>
 
+#include "disks/vhdx/older_formats.h"
 #include "disks/vhdx/placed_file.h"
 #include "disks/vhdx/vhdx_guid.h"
 
@@ -38,9 +39,9 @@ public:
     const std::u16string& path() const { return path_; }
     std::uint64_t size() const { return size_; }
     std::uint64_t fileSize() const { return file_.size(); }
-    std::uint32_t blockSize() const { return blockSize_; }    // 0 without blocks
+    std::uint32_t blockSize() const { return blockSize_; }  // 0 without blocks
     std::uint32_t sectorSize() const { return sectorSize_; }
-    bool isImage() const { return sectorSize_ != vhdSector; }  // an ISO image
+    bool isImage() const { return sectorSize_ != vhd::sector; }  // an ISO image
 
     Rc read(std::uint64_t offset, std::span<std::uint8_t> room) const;
     Rc write(std::uint64_t offset, std::span<const std::uint8_t> bytes);  // not to an image
@@ -49,7 +50,6 @@ public:
     HANDLE handle() const { return file_.handle(); }
 
 private:
-    static constexpr std::uint32_t vhdSector = 512;
     static constexpr std::uint64_t nowhere = ~std::uint64_t{0};
 
     Rc readFooter();
@@ -62,7 +62,7 @@ private:
     PlacedFile file_;
     std::uint64_t size_ = 0, tableAt_ = 0;
     std::uint64_t end_ = 0;  // of the blocks
-    std::uint32_t blockSize_ = 0, bitmapSize_ = 0, sectorSize_ = vhdSector;
+    std::uint32_t blockSize_ = 0, bitmapSize_ = 0, sectorSize_ = vhd::sector;
     std::vector<std::uint32_t> table_;
     std::vector<std::uint8_t> footer_;
 };
