@@ -42,23 +42,7 @@ public:
         return {};
     }
 
-    // Of whole volumes. After find().
-    bool hasImages() {
-        const SessionLock lock(session_);
-        bool any = false;
-        for (const ServerCorrEntryPtr& entry : table_.ctGetItems()) {
-            fileSpec_t all = fmNewFileSpec(entry->fsName, u"*", u"*");
-            all.fsID = entry->fsID;
-            all.space.edit().fsCSType = entry->isUnicode();
-            if (cuBackQryEnh(session_, {.spec = all, .objType = ObjType::image, .objState = ObjState::any})
-                    .failed())
-                continue;
-            BackupAnswers answers(session_);
-            BackupObject object;
-            while (cuGetBackQryResp(answers, object).ok()) any = true;
-        }
-        return any;
-    }
+    const ServerCorrTable& fileSpaces() const { return table_; }  // after find()
 
     bool hasMachines = false;  // virtual ones, which have a list of their own
 
@@ -110,7 +94,7 @@ bool tellOtherKinds(SessionObject& session, Console& console, const CommandLine&
         bool isThere;
         std::string_view what, list;
     } kinds[] = {{stored.hasMachines, "Virtual machines", "vmbackup"},
-                 {stored.hasImages(), "Images of volumes", "image"},
+                 {hasImages(session, stored.fileSpaces()), "Images of volumes", "image"},
                  {hasSystemState(session), "The system state", "systemstate"},
                  {hasArchives(session), "Archives", "archive"}};
     bool any = false;
@@ -123,6 +107,23 @@ bool tellOtherKinds(SessionObject& session, Console& console, const CommandLine&
 }
 
 }  // namespace
+
+bool hasImages(SessionObject& session, const ServerCorrTable& fileSpaces) {
+    const SessionLock lock(session);
+    bool any = false;
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems()) {
+        fileSpec_t all = fmNewFileSpec(entry->fsName, u"*", u"*");
+        all.fsID = entry->fsID;
+        all.space.edit().fsCSType = entry->isUnicode();
+        if (cuBackQryEnh(session, {.spec = all, .objType = ObjType::image, .objState = ObjState::any})
+                .failed())
+            continue;
+        BackupAnswers answers(session);
+        BackupObject object;
+        while (cuGetBackQryResp(answers, object).ok()) any = true;
+    }
+    return any;
+}
 
 std::string whatElseThereIs(SessionObject& session) {
     constexpr std::size_t few = 3;

@@ -7,6 +7,7 @@
 
 namespace zar {
 
+class ServerCorrTable;
 class SessionObject;
 
 // Lists of each tree the folder where it begins to branch, and what to type then. "restore" has
@@ -16,5 +17,8 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line);
 // " There are backups of /home/anna/documents.", for who has asked for something else. Empty when there
 // are none.
 std::string whatElseThereIs(SessionObject& session);
+
+// Of whole volumes, older ones too.
+bool hasImages(SessionObject& session, const ServerCorrTable& fileSpaces);
 
 }  // namespace zar

@@ -20,7 +20,6 @@
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/files/file_replacement.h"
 #include "base/messages/global_rc.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
@@ -33,12 +32,10 @@
 #include "filedata/object_access.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
-#include "image/image_object.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
 #include "options/statements/domain_names.h"
 #include "options/statements/patterns.h"
-#include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
@@ -69,6 +66,7 @@
 #include "programs/known_stores.h"
 #include "programs/left_out.h"
 #include "programs/option_uses.h"
+#include "programs/readable_backups.h"
 #include "programs/remote_agent.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
@@ -77,7 +75,6 @@
 #include "programs/stored_run.h"
 #include "programs/subfolders.h"
 #include "programs/typed_name.h"
-#include "reduction/sealing/sealed_note.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
@@ -93,7 +90,6 @@
 #include "system/paths/operands.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/restore_queries.h"
-#include "vss/component_record.h"
 #include "vss/saved_components.h"
 
 namespace zar {
@@ -564,137 +560,6 @@ Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObj
     run.kind = kind;
     run.oneProducer = isImage(kind);
     return controller.bacInit(run);
-}
-
-// One that is named, and holds what no line with ENCRYPT fits; else empty. Names at two depths stand for all.
-static std::string readablePart(const clientOptions& options, const std::vector<std::u16string>& operands) {
-    const auto isEnciphered = [&](const std::u16string& name) {
-        return options.inclExcl &&
-               mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
-    };
-    for (const std::u16string& operand : operands) {
-        const std::u16string name = operand.substr(0, operand.find_last_not_of(u'\\') + 1);
-        const DWORD attributes = GetFileAttributesW(name.c_str());
-        if (attributes == INVALID_FILE_ATTRIBUTES) continue;  // or a pattern
-        const bool isFolder = attributes & FILE_ATTRIBUTE_DIRECTORY;
-        const bool isWhole =
-            isFolder ? isEnciphered(name + u"\\x") && isEnciphered(name + u"\\x\\x") : isEnciphered(name);
-        if (!isWhole) return typedPathOf(name);
-    }
-    return {};
-}
-
-static bool hasImages(SessionObject& session, const ServerCorrEntry& fileSpace) {
-    Rc rc;
-    const std::unique_ptr<ImageObject> image = new_ImageObject(session, ImageUse::query, 0, rc);
-    if (!image) return false;
-    image->source = fmNewFileSpec(fileSpace.fsName, u"*", u"*");
-    image->source.fsID = fileSpace.fsID;
-    image->source.space.edit().fsCSType = fileSpace.isUnicode();
-    std::vector<piImgQueryResp> images;
-    return image->imgOpen().ok() && image->imgQueryImageList(images).ok() && !images.empty();
-}
-
-// New files don't replace these.
-static std::string readableWholesText(SessionObject& session, const ServerCorrTable& table) {
-    const auto say = [](std::string_view what, std::string_view command) {
-        return formatNarrow(
-            " %s stay readable until each has a new backup, and 'zarc delete %s -deltype=inactive' "
-            "removes the earlier ones.",
-            what, command);
-    };
-    const std::vector<ServerCorrEntryPtr> all = table.ctGetItems();
-    bool hasDatabases = false, hasState = false;
-    for (const ServerCorrEntryPtr& each : all)
-        if (bool isState = false; each->fsType == u"VSS")
-            (vssIsSystemStateFS(each->fsName, isState).ok() && isState ? hasState : hasDatabases) = true;
-    return (std::ranges::any_of(all, [&](const auto& each) { return hasImages(session, *each); })
-                ? say("Images of volumes", "image VOLUME")
-                : "") +
-           (hasState ? " System states stay readable, too: 'zarc query filespace' names them, 'zarc delete "
-                       "filespace' removes them all, and 'zarc backup systemstate' saves a new one."
-                     : "") +
-           (hasDatabases ? say("Databases saved by 'backup writer'", "writerbackup WRITER") : "");
-}
-
-constexpr std::string_view lineForAll =
-    " This line in zar.opt has all files: INCLUDE.ENCRYPT /.../*\n"
-    "Then 'zarc incremental FOLDER -absolute' sends them again, enciphered.";
-
-// What somebody has seen last of what his lines with ENCRYPT do.
-std::string fileOfSeenLines() {
-    return homeDirectory() + "/machine/enciphers";
-}
-
-// Who begins to encipher hears what that costs, and may take all that is stored for enciphered. Answers the
-// lines of now, unless somebody has seen what they do.
-std::string tellOfReadableBackups(Console& console, SessionObject& session) {
-    const bool isWatched = wantedDetail() != Detail::quiet;
-    const Options options = optGetCurrentOptions();
-    const auto isSet = [&](OptionId id) {
-        const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(id)];
-        return (setBy & (optionSource::file | optionSource::application)) != 0;
-    };
-    constexpr std::string_view no = "no", how = "how";
-    std::string now;
-    for (const std::string& line : mxTypedStatements(*options, IeMode::include, IeKind::encryption))
-        now += line + '\n';
-    const bool enciphers = !now.empty();
-    if (!enciphers) now = isSet(OptionId::encryptionType) || isSet(OptionId::encryptKey) ? how : no;
-    const std::string before = textOf(fileOfSeenLines());
-    if (before == now) return {};
-    if (isWatched && enciphers && (before.empty() || before == no || before == how)) {
-        ServerCorrTable table;
-        const SessionLock lock(session);
-        // What another home has enciphered is not readable.
-        const bool hasEarlier =
-            table.ctGetTable(session).ok() &&
-            std::ranges::any_of(table.ctGetItems(), [](const auto& each) { return !hasNote(each->fsInfo); });
-        console.say(
-            std::string(
-                "INCLUDE.ENCRYPT enciphers what files hold, not their names, dates and sizes, and takes "
-                "more room.") +
-            (hasEarlier ? " What is there already stays readable until 'zarc incremental FOLDER -absolute' "
-                          "sends it again, and then as an older version until 'zarc delete backup FOLDER "
-                          "-deltype=inactive -subdir=yes' removes that." +
-                              readableWholesText(session, table)
-                        : ""));
-    }
-    if (now == how) {
-        const std::string text =
-            "Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." + std::string(lineForAll);
-        isWatched ? console.say(text) : console.warn(text);
-    }
-    return now;
-}
-
-// After a run. Lines with ENCRYPT may fit nothing that there is: each night then stores all of it readable.
-// That they don't fit all is told until somebody has seen it, who may mean it so.
-static void tellOfReadableFiles(Console& console, SessionObject& session,
-                                const std::vector<std::u16string>& operands, const std::string& newLines) {
-    const Options options = optGetCurrentOptions();
-    const GlobalRC* const told = globalRC();
-    if (told && told->getMax() >= 12) return;  // nothing may have been stored
-    const bool isWatched = wantedDetail() != Detail::quiet;
-    if (isWatched && !newLines.empty()) (void)replaceFile(windowsPathOf(fileOfSeenLines()), newLines);
-    const bool enciphers = !mxTypedStatements(*options, IeMode::include, IeKind::encryption).empty();
-    const std::string part = enciphers ? readablePart(*options, operands) : "";
-    if (part.empty()) return;
-    // In the older form, and with keys that the server keeps, nothing tells what is enciphered.
-    const bool isUnknown = options->setBy[static_cast<std::size_t>(OptionId::encryptionType)] != 0 ||
-                           options->encryptKey == EncryptKey::generate;
-    ServerCorrTable table;
-    const SessionLock lock(session);
-    const auto hasEnciphered = [](const auto& each) { return hasNote(each->fsInfo); };
-    if (!isUnknown && table.ctGetTable(session).ok() &&
-        std::ranges::none_of(table.ctGetItems(), hasEnciphered))
-        return console.warn("Nothing is enciphered: no file fits your lines with ENCRYPT." +
-                            std::string(lineForAll));
-    if (newLines.empty()) return;
-    const std::string text = "Not all of " + part +
-                             " is enciphered: your lines with ENCRYPT don't fit the rest." +
-                             std::string(lineForAll);
-    isWatched ? console.say(text) : console.warn(text);
 }
 
 // What killed processes have left in this home.
