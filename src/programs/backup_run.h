@@ -36,8 +36,6 @@ struct BackupCommand {
     std::int32_t* status = nullptr;                // gets that of the objects, whatever else people are told
     std::vector<std::u16string>* saved = nullptr;  // the operands of which nothing has failed
 };
-// What "C:\\docs\\*", or another name, means as an operand.
-baSpec requestOf(fileSpec_t spec, RequestType type, bool subfolders);
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command);
 
 inline constexpr std::string_view whereVersionsStay =

@@ -18,6 +18,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
+#include "programs/backup_operands.h"
 #include "programs/backup_run.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"

@@ -14,6 +14,7 @@
 #include "image/quenby/quenby_backup.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
+#include "programs/backup_operands.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
