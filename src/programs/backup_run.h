@@ -19,10 +19,6 @@ namespace zar {
 Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
                RunOutput& output);
 
-// A database that a killed restore has left half there would be backed up so, or not at all. Whether people
-// were told of a restore.
-bool endKilledRestores(Console& console);
-
 struct BackupCommand {
     RequestType type;
     RunKind kind;

@@ -26,6 +26,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/commands/half_restores.h"
 #include "programs/console.h"
+#include "programs/killed_commands.h"
 #include "programs/local_versions.h"
 #include "programs/saved_databases.h"
 #include "programs/stored_objects.h"
@@ -381,7 +382,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         return console.refuse("-" + idle +
                               " does nothing with -local: a version has one state of each file, and "
                               "whole folders.");
-    endKilledRestores(console);
+    clearUpAfterKilled(console);
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.options.value(u"LOCAL"), version); rc.failed()) return rc;
     std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();

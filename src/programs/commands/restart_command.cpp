@@ -11,10 +11,10 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/digits.h"
-#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
+#include "programs/killed_commands.h"
 #include "programs/rebuilt_place.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
@@ -36,7 +36,7 @@ void tellOfNone(Console& console, bool wasKilled) {
 
 // Those whose numbers were typed, or all. `isSaid`: people know already what there is besides.
 Rc choose(Console& console, const CommandLine& line, bool isSaid, std::vector<LeftRestore>& chosen) {
-    const bool wasKilled = endKilledRestores(console);
+    const bool wasKilled = clearUpAfterKilled(console);
     const std::vector<LeftRestore> all = unendedRestores();
     for (const std::string& typed : line.operands) {
         std::size_t number = 0;

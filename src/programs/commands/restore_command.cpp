@@ -33,13 +33,13 @@
 #include "platform/text/text_bytes.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
-#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
 #include "programs/deletion_rights.h"
 #include "programs/emptied_archives.h"
 #include "programs/file_lists.h"
+#include "programs/killed_commands.h"
 #include "programs/lost_machine.h"
 #include "programs/other_machines.h"
 #include "programs/picked_objects.h"
@@ -937,7 +937,7 @@ private:
 }  // namespace
 
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
-    endKilledRestores(console);
+    clearUpAfterKilled(console);
     return StoredRun(client, console, line, command).run();
 }
 

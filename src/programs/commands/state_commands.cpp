@@ -24,6 +24,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/earlier_key.h"
+#include "programs/killed_commands.h"
 #include "programs/known_stores.h"
 #include "programs/short_answers.h"
 #include "programs/shown_names.h"
@@ -334,7 +335,7 @@ Rc writeDownDisks(Client& client, Console& console, const CommandLine& line) {
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) {
     if (!RunningAsAdministrator()) nlPrintf(7641);
     if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
-    endKilledRestores(console);
+    clearUpAfterKilled(console);
     SystemStateTurn turn;
     if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;

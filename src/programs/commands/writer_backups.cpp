@@ -26,6 +26,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/earlier_key.h"
+#include "programs/killed_commands.h"
 #include "programs/known_stores.h"
 #include "programs/remote_agent.h"
 #include "programs/saved_databases.h"
@@ -633,7 +634,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     if (!type) return console.refuse("-backuptype is full, incremental, differential, log or copy.");
     const BackupDest* const destination = destinationIn(console, line.options);
     if (!destination) return rc::invalidParameter;
-    endKilledRestores(console);
+    clearUpAfterKilled(console);
     const std::u16string writer = writerNamed(line.operands[0]);
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
