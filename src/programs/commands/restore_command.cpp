@@ -542,13 +542,10 @@ private:
         return isAll ? folder : u"C:";
     }
 
-    // Answers the first failure of all.
-    Rc work(FirstFailure& failure) {
-        // A whole folder comes without being listed before, and can go on after an interruption.
-        const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
-                              nqrServes(*session_, *requests_.front());
-        const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
-        std::shared_ptr<BegunRestore> begun = restoreToGoOnWith();
+    // Which restore this is, for who goes on with it after an interruption; null for what is none. A set is
+    // read anew then, and has to be the same one.
+    Rc noteRestore(bool comesWhole, std::shared_ptr<BegunRestore>& begun) {
+        begun = restoreToGoOnWith();
         const std::string set = comesWhole ? identityOfSet() : std::string();
         const std::string before = begun ? readText(begun->text(), {}).front().get("set") : std::string();
         if (!before.empty() && before != set)
@@ -564,6 +561,28 @@ private:
                        destination_.empty() ? "" : typedPathOf(destination_)));
         }
         if (begun) noteBegin(console_, *begun);
+        return {};
+    }
+
+    QzcRestoreController::Run newRun() const {
+        QzcRestoreController::Run run;
+        run.session = session_;
+        if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
+        if (!command_.bringsObjects)
+            run.kind = command_.func == RestoreFunc::retentionEvent ? RunKind::updateObjects
+                       : command_.func == RestoreFunc::expire       ? RunKind::expire
+                                                                    : RunKind::deleteObjects;
+        return run;
+    }
+
+    // Answers the first failure of all.
+    Rc work(FirstFailure& failure) {
+        // A whole folder comes without being listed before, and can go on after an interruption.
+        const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
+                              nqrServes(*session_, *requests_.front());
+        const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
+        std::shared_ptr<BegunRestore> begun;
+        if (const Rc rc = noteRestore(comesWhole, begun); rc.failed()) return rc;
         for (const auto& request : requests_) {
             request->noQryRestore = streamed || comesWhole;
             if (begun) request->extras.get<std::shared_ptr<BegunRestore>>() = begun;
@@ -574,13 +593,6 @@ private:
         const bool isNew = !caller.empty() && !psFileExists(placeFolder());
         RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
         output.countFailed(refused_);
-        QzcRestoreController::Run run;
-        run.session = session_;
-        if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
-        if (!command_.bringsObjects)
-            run.kind = command_.func == RestoreFunc::retentionEvent ? RunKind::updateObjects
-                       : command_.func == RestoreFunc::expire       ? RunKind::expire
-                                                                    : RunKind::deleteObjects;
         const DisksBelow disks(destination_.empty() ? paths_ : std::vector{destination_},
                                !destination_.empty());
         std::optional<PickedObjects> picked;
@@ -588,8 +600,9 @@ private:
         SizeAhead size(client_, output);
         if (streamed) size.ofFolder(*requests_.front());
         if (comesWhole) size.ofSet(*command_.set, requests_, *table_);
-        failure.note(runRequests(
-            output, run, [&](QzcRestoreController& controller) { return addRequests(controller, output); }));
+        failure.note(runRequests(output, newRun(), [&](QzcRestoreController& controller) {
+            return addRequests(controller, output);
+        }));
         dateListedDirectories();
         if (command_.bringsObjects)
             failure.note(disks.check(console_, replacingLine(line_, command_.typedSet)));
@@ -602,54 +615,66 @@ private:
         if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
         if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteUndone();
         const Rc result = failure.result();
-        if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive) {
+        if (result == Rc(abortReason::noMatch) && tellWhyNothing() == Reason::isTime) return result;
+        tellOfResult(result, output.restored(), made);
+        if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
+        if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
+        return result;
+    }
+
+    // Nothing of it is there.
+    enum class Reason : bool { isTime, isOther };  // it was asked for a day before the first backup
+    Reason tellWhyNothing() {
+        if (command_.repository == Repository::archive) {
             if (const std::string why = whyNothing(); !why.empty()) console_.say(why);
             console_.fail(
                 "'zarc query archive' tells which archives there are, and -description=NAME means all of "
                 "one.");
-        } else if (result == Rc(abortReason::noMatch) && command_.set)
+        } else if (command_.set) {
             tellNotInSet(paths_.size() == 1 ? typedPathOf(paths_.front()) : "What you named");
-        else if (result == Rc(abortReason::noMatch) &&
-                 (command_.func == RestoreFunc::image || command_.func == RestoreFunc::deleteImage))
+        } else if (command_.func == RestoreFunc::image || command_.func == RestoreFunc::deleteImage) {
             console_.fail("'zarc query image -inactive' tells which images there are.");
-        else if (result == Rc(abortReason::noMatch) && tellFirstBackups())
-            return result;
-        else if (result == Rc(abortReason::noMatch) && !command_.set && node_.empty()) {
-            if (paths_.size() == 1 && !console_.hasTold(result)) {
-                console_.complain(failureText(result, typedPathOf(paths_.front()), Issue::logged));
-                console_.noteTold(result);  // what to do is told once the reason is known
-            }
-            std::string link;
-            for (const std::string& typed : sources_)
-                if (link.empty()) link = othersLinkText(typed);
-            if (!link.empty())
-                console_.say(link);
-            else if (!takesFoldersByPattern() && std::ranges::any_of(paths_, clmHasWildcards))
-                console_.say(
-                    "A pattern means files here. With -subdir=yes it means folders, too, and all below "
-                    "them.");
-            else if (tellOfDatabases(Came::nothing)) {
-                // An older version among the files would be no help.
-            } else if (const std::string why = whyNothing(); !why.empty())
-                console_.fail(why);
+        } else if (tellFirstBackups()) {
+            return Reason::isTime;
+        } else if (node_.empty()) {
+            tellWhyNoBackups();
         }
-        if (result == Rc(abortReason::noMatch) && !node_.empty())
+        if (!node_.empty())
             console_.say("Does " + toUtf8(node_) +
                          " let this machine read it? There: zarc grant FOLDER -node=" +
                          forShell(toUtf8(session_->attr.names.node())));
+        return Reason::isOther;
+    }
+
+    void tellWhyNoBackups() {
+        const Rc missing(abortReason::noMatch);
+        if (paths_.size() == 1 && !console_.hasTold(missing)) {
+            console_.complain(failureText(missing, typedPathOf(paths_.front()), Issue::logged));
+            console_.noteTold(missing);  // what to do is told once the reason is known
+        }
+        std::string link;
+        for (const std::string& typed : sources_)
+            if (link.empty()) link = othersLinkText(typed);
+        if (!link.empty()) return console_.say(link);
+        if (!takesFoldersByPattern() && std::ranges::any_of(paths_, clmHasWildcards))
+            return console_.say(
+                "A pattern means files here. With -subdir=yes it means folders, too, and all below them.");
+        if (tellOfDatabases(Came::nothing)) return;  // an older version among the files would be no help
+        if (const std::string why = whyNothing(); !why.empty()) console_.fail(why);
+    }
+
+    // What people could take for more than it is. `made`: folders that came for others.
+    void tellOfResult(Rc result, std::uint32_t restored, unsigned made) {
         if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
-        const bool isSome = result.ok() || output.restored() > made;
+        const bool isSome = result.ok() || restored > made;
         if (isSome) tellOfParts();
         if (command_.bringsObjects && command_.repository == Repository::backup) tellOfExcluded();
         if (command_.func == RestoreFunc::deleteArchive) endDeletedArchives();
         if (isSome && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
             parts_.empty())
             tellOfOpenRuns();
-        if (result.ok()) tellOfDeleted(output.restored());
-        if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
-        if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
-        return result;
+        if (result.ok()) tellOfDeleted(restored);
     }
 
     // What came back is older then than people think.
