@@ -170,7 +170,8 @@ std::string strangersHomeText(const std::string& home, const std::vector<std::st
         std::error_code failed;
         const std::string folder = std::filesystem::absolute(file, failed).parent_path();
         if (const std::string why = exposedOptionsText(folder); !why.empty()) return why;
-        if (const std::string why = whoElseWroteText(file, file); !why.empty())
+        const bool isThere = std::filesystem::exists(file, failed);
+        if (const std::string why = isThere ? whoElseWroteText(file, file) : ""; !why.empty())
             return "The options in " + file +
                    " could be somebody else's, who could have zarc run commands by them: " + why +
                    ". A copy in a folder of your own counts.";

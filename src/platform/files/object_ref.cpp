@@ -23,7 +23,7 @@ ObjectRef::Door ObjectRef::door() const {
 }
 
 int ObjectRef::status(struct statx& facts) const {
-    constexpr unsigned wanted = STATX_BASIC_STATS;
+    constexpr unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
     if (path_) return statx(AT_FDCWD, path_, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, wanted, &facts);
     return statx(descriptor_, "", AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW, wanted, &facts);
 }
@@ -99,6 +99,11 @@ std::string ObjectRef::currentPath() const {
     const bool same = lstat(found.c_str(), &there) == 0 && fstat(descriptor_, &here) == 0 &&
                       there.st_dev == here.st_dev && there.st_ino == here.st_ino;
     return same ? found : std::string();
+}
+
+Descriptor ObjectRef::open() const {
+    return Descriptor(path_ ? ::open(path_, O_PATH | O_NOFOLLOW | O_CLOEXEC)
+                            : ::open(door().path, O_PATH | O_CLOEXEC));
 }
 
 void WithoutSpecialRights::lose(std::u16string_view program) {

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "platform/current.h"
+#include "platform/files/descriptor.h"
 
 namespace zar {
 
@@ -34,6 +35,8 @@ public:
 
     // The path to it as the kernel knows it now; empty when it has none any more.
     std::string currentPath() const;
+    // Itself, for questions about where it lies.
+    Descriptor open() const;
 
 private:
     // A path that leads to the object behind an O_PATH descriptor, links included.

@@ -17,7 +17,7 @@ std::string whoElseWroteText(const std::string& file, const std::string& shown) 
     const LinuxPath place(file, Folder::Links::trusted);
     const Descriptor opened(place.open(O_PATH));
     const Descriptor folder(openat(place.folder(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!opened.open() || !folder.open()) return {};
+    if (!opened.open() || !folder.open()) return shown + " is not there any more";
     if (geteuid() == 0 && isOnPassingDisk(folder)) return "the disk of " + shown + " may come from anybody";
     const std::string exposed = exchangeablePlaceText(folder.path());
     return exposed.empty() ? whoElseWritesText(opened.path(), shown) : exposed;

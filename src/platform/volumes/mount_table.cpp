@@ -167,9 +167,9 @@ std::optional<uid_t> userServing(int object) {
     constexpr uid_t nobody = 65534;
     struct statfs kind {};
     struct statx facts {};
-    if (fstatfs(object, &kind) != 0 || kind.f_type != fuse) return std::nullopt;
+    if (fstatfs(object, &kind) == 0 && kind.f_type != fuse) return std::nullopt;  // it may refuse to answer
     uid_t user = nobody;  // of one that is mounted here no longer
-    if (statx(object, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_MNT_ID, &facts) == 0)
+    if (statx(object, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &facts) == 0)
         forEachLine([&](const Line& line) {
             if (line.id == facts.stx_mnt_id) user = line.user;
         });
@@ -190,6 +190,16 @@ bool mayNotAnswer(std::string_view path) {
     const MountedFileSystem* const holder = holderOf(path, mounts);
     return holder &&
            std::ranges::any_of(served, [&](std::string_view type) { return holder->type.starts_with(type); });
+}
+
+std::optional<MountedFileSystem> mountOf(int object) {
+    struct statx facts {};
+    std::optional<MountedFileSystem> found;
+    if (statx(object, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &facts) == 0)
+        forEachLine([&](Line& line) {
+            if (line.id == facts.stx_mnt_id) found = std::move(line.mount);
+        });
+    return found;
 }
 
 bool isServedByUser(std::uint64_t mount) {

@@ -36,6 +36,9 @@ const MountedFileSystem* holderOf(std::string_view path, const std::vector<Mount
 // looks there may wait for ever. The table of mounts alone tells.
 bool mayNotAnswer(std::string_view path);
 
+// By which an object was opened. None: that has been taken away since, or is not mounted here.
+std::optional<MountedFileSystem> mountOf(int object);
+
 // Whether a program of an ordinary user serves what is mounted, by the id that `statx` has for it; also when
 // it is mounted no longer.
 bool isServedByUser(std::uint64_t mount);

@@ -16,6 +16,7 @@
 #include <iterator>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <sstream>
 #include <string_view>
 #include <utility>
@@ -176,23 +177,30 @@ struct ShownDisks {
 };
 ShownDisks shownDisks;
 
-bool isOnPassingDisk(const std::string& path) {
-    // Who puts a snapshot together has mounts of his own, with numbers of their own.
-    const std::vector<MountedFileSystem> mounts = mountsOfProcess("self");
-    const MountedFileSystem* const holder = holderOf(path, mounts);
+// By what is open: a path says nothing where it is too long, or since somebody has taken the disk away, who
+// may do that while it is read.
+bool isPassing(const Descriptor& opened) {
     struct statvfs facts {};
-    if (!holder || statvfs((holder->directory + '/').c_str(), &facts) != 0 ||
-        !(facts.f_flag & ST_NOSUID || keepsNoOwners(holder->type)))
-        return false;
+    struct statfs kind {};
+    // A program that serves one may answer what it likes.
+    const bool isTold = fstatvfs(opened.number(), &facts) == 0 && fstatfs(opened.number(), &kind) == 0;
+    const bool isWithoutRights = !isTold || (facts.f_flag & ST_NOSUID) != 0;
+    // Nearly all disks are known at once.
+    constexpr decltype(kind.f_type) own[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                             TMPFS_MAGIC, OVERLAYFS_SUPER_MAGIC};
+    if (!isWithoutRights && std::ranges::find(own, kind.f_type) != std::end(own)) return false;
+    const std::optional<MountedFileSystem> mount = mountOf(opened.number());
+    if (!mount) return isWithoutRights;
+    const bool isWithoutOwners = keepsNoOwners(mount->type);
     const bool isDisk =
-        holder->source.starts_with("/dev/") || mayNotAnswer(holder->directory) || keepsNoOwners(holder->type);
-    if (!isDisk || isOwnPlace(*holder)) return false;
-    const auto& [source, place, options] = placeInTable(path);
+        mount->source.starts_with("/dev/") || mayNotAnswer(mount->directory) || isWithoutOwners;
+    if (!(isWithoutRights || isWithoutOwners) || !isDisk || isOwnPlace(*mount)) return false;
+    const auto& [source, place, options] = placeInTable(mount->directory);
     // Those let others mount what they like there, or a disk that is not there yet.
     constexpr std::string_view passing[] = {",user,", ",users,", ",owner,", ",group,", ",noauto,"};
     const bool isForAll = std::ranges::any_of(
         passing, [&](std::string_view option) { return options.find(option) != options.npos; });
-    return place != holder->directory || isForAll || !means(source, *holder);
+    return place != mount->directory || isForAll || !means(source, *mount);
 }
 
 // Or what is above it.
@@ -229,15 +237,12 @@ bool keepsNoOwners(std::string_view type) {  // "fuse": an image of NTFS
 }
 
 bool isOnPassingDisk(const Descriptor& folder) {
-    struct statvfs facts {};
-    struct statfs kind {};
-    if (fstatvfs(folder.number(), &facts) != 0 || fstatfs(folder.number(), &kind) != 0) return false;
-    // Nearly all disks are known at once.
-    constexpr decltype(kind.f_type) own[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
-                                             TMPFS_MAGIC, OVERLAYFS_SUPER_MAGIC};
-    if (!(facts.f_flag & ST_NOSUID) && std::ranges::find(own, kind.f_type) != std::end(own)) return false;
-    std::error_code failed;
-    return isOnPassingDisk(std::filesystem::read_symlink(folder.path(), failed).native());
+    struct statx its;
+    if (!isPassing(folder)) return false;
+    if (mountOf(folder.number()) || ObjectRef(folder.number(), true).status(its) != 0) return true;
+    const std::lock_guard lock(shownDisks.mutex);  // a snapshot is mounted nowhere
+    const auto shown = shownDisks.arePassing.find(diskOf(its));
+    return shown == shownDisks.arePassing.end() || shown->second;
 }
 
 bool isForPassingDisk(const std::string& path) {
@@ -248,9 +253,9 @@ bool isForPassingDisk(const std::string& path) {
 void showsLive(const std::string& part, const std::string& live) {
     struct statx facts;
     if (ObjectRef(part.c_str()).status(facts) != 0) return;
-    const bool isPassing = isOnPassingDisk(live);
+    const Descriptor folder = openNearest(live);
     const std::lock_guard lock(shownDisks.mutex);
-    shownDisks.arePassing[diskOf(facts)] = isPassing;
+    shownDisks.arePassing[diskOf(facts)] = isPassing(folder);
     ++shownDisks.changes;
 }
 
@@ -263,6 +268,8 @@ bool givesRights(const ObjectRef& object) {
     if (object.status(facts) != 0) return false;
     const std::uint64_t disk = diskOf(facts);
     if (disk == lastDisk && lastChange == shownDisks.changes) return givesSome;
+    const Descriptor opened = object.open();
+    if (!opened.open()) return false;  // it was removed just now
     lastDisk = disk;
     const std::string path = wholePathOf(object);
     struct statx live;
@@ -271,9 +278,8 @@ bool givesRights(const ObjectRef& object) {
     const std::lock_guard lock(shownDisks.mutex);
     lastChange = shownDisks.changes;
     const auto shown = shownDisks.arePassing.find(disk);
-    const bool isPassing =
-        isLive || shown == shownDisks.arePassing.end() ? isOnPassingDisk(path) : shown->second;
-    return givesSome = !isPassing;
+    const bool isShown = !isLive && shown != shownDisks.arePassing.end();
+    return givesSome = !(isShown ? shown->second : isPassing(opened));
 }
 
 void countAsOthers(struct statx& facts, const ObjectRef& object) {

@@ -1,5 +1,14 @@
 #include "platform/volumes/volumes.h"
 
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/files/descriptor.h"
+#include "platform/files/object_ref.h"
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/test_files.h"
@@ -7,6 +16,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/device_control.h"
 #include "platform/volumes/file_mount.h"
+#include "platform/volumes/places_of_disks.h"
 #include "platform/volumes/test_disk.h"
 
 namespace zar {
@@ -42,6 +52,33 @@ TEST(Volumes, answerForMappedDrivesOnly) {
     EXPECT_GT(QueryDosDeviceW(u"C:", text, 300), 0u);
     EXPECT_EQ(std::u16string(text), u"\\Device\\HarddiskVolume3");
     EXPECT_EQ(QueryDosDeviceW(u"E:", text, 300), 0u);
+}
+
+// Somebody may unmount his stick while root reads it, and what is open stays readable.
+TEST(Volumes, giveNoRightsOnceTheyAreTakenAway) {
+    TestMachine box;
+    box.write("disk/f", "");
+    const std::string disk = box.folder() + "/C/disk";
+    const int looked = withMount(
+        "tmpfs", disk,
+        [&] {
+            std::filesystem::create_directory(disk + "/folder");
+            std::ofstream(disk + "/folder/program") << "runs";
+            const Descriptor folder(open((disk + "/folder").c_str(), O_PATH | O_CLOEXEC));
+            const std::string program = folder.path() + "/program";
+            const auto isOthers = [&] {
+                struct statx facts;
+                const ObjectRef object(program.c_str());
+                if (chmod(program.c_str(), 04755) != 0 || object.status(facts) != 0) return 2;
+                countAsOthers(facts, object);
+                return isOnPassingDisk(folder) && (facts.stx_mode & S_ISUID) == 0 ? 1 : 0;
+            };
+            if (umount2(disk.c_str(), MNT_DETACH) != 0) return 3;
+            return isOthers();
+        },
+        MS_NOSUID);
+    if (looked == cannotMount) GTEST_SKIP() << "mounts a disk";
+    EXPECT_EQ(looked, 1);
 }
 
 TEST(Volumes, haveNamesThatArePathsToo) {
