@@ -42,8 +42,8 @@ CommandLine::Setting splitOption(std::string_view argument) {
     return {std::string(argument.substr(0, equals)), std::string(argument.substr(equals + 1))};
 }
 
-// What was typed is one value, also with blanks in it; a file of options would have quotes there. One that has
-// both kinds of them is read as it stands.
+// What was typed is one value, also with blanks in it; a file of options would have quotes there. One that
+// has both kinds of them is read as it stands.
 std::u16string inQuotes(const std::u16string& value) {
     constexpr std::u16string_view quotes = u"\"'";
     const bool isQuoted =
@@ -450,6 +450,16 @@ static std::string_view meantOption(std::string_view word, const Command& comman
     return isMeant ? option : std::string_view();
 }
 
+// Who types * in a folder of several people names all files there, and somebody may have called one
+// "-presnapshotcmd=sh x".
+static std::string fileProblem(const std::string& option) {
+    std::error_code unseen;
+    if (!std::filesystem::exists(std::filesystem::symlink_status(option, unseen))) return {};
+    return "A file in this folder is called " + forShell(option) +
+           ", and a * would have brought it here as an option. Type " + forShell("./" + option) +
+           " for the file; for the option, type the line in another folder.";
+}
+
 CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     CommandLine line;
     CommandOptionReader reader(line);
@@ -458,9 +468,12 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     std::string habit;  // "--delete", which elsewhere removes what is no more among the originals
     for (const std::string& argument : arguments) {
         const std::string* const next = &argument == &arguments.back() ? nullptr : &argument + 1;
-        const bool isAlone = !optionsEnded && argument.size() > 1 && argument.front() == '-' &&
-                             argument != "--" && argument.find('=') == argument.npos;
+        const bool isOption =
+            !optionsEnded && argument.size() > 1 && argument.front() == '-' && argument != "--";
+        const bool isAlone = isOption && argument.find('=') == argument.npos;
         if (std::string problem = isAlone ? blankProblem(splitOption(argument), next) : ""; !problem.empty())
+            line.problem = std::move(problem);
+        if (std::string problem = isOption ? fileProblem(argument) : ""; !problem.empty())
             line.problem = std::move(problem);
         if (optionsEnded || argument.size() < 2 || argument.front() != '-') {
             words.push_back(argument);
