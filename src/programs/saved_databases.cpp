@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/messages/global_rc.h"
+#include "base/text/shown_lines.h"
 #include "base/text/words.h"
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
@@ -94,7 +95,7 @@ bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
         told.push_back(place);
         console.say(titleOf(one) + " has a backup of its own" +
                     (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
-                    "'zarc restore writer " + machine + forShell(toUtf8(one.component.writerName)) + " " +
+                    "'zarc restore writer " + machine + nameForShell(toUtf8(one.component.writerName)) + " " +
                     forShell(typedPathOf(place)) + optionsAgain(line, {OptionId::replace}) + "' brings it.");
     }
     if (status) status->overrideMaxRCs(before);

@@ -9,6 +9,7 @@
 #include "base/messages/print.h"
 #include "base/text/hex_text.h"
 #include "base/text/numbers.h"
+#include "base/text/shown_lines.h"
 #include "base/text/uuid.h"
 #include "platform/test_machine.h"
 #include "platform/text/unicode.h"
@@ -73,6 +74,7 @@ TEST(Words, areTakenByAShellAsTheyAre) {
                   std::string::npos)
             << name;
     }
+    EXPECT_EQ(nameForShell("-tracefile=/etc/profile"), "NAME") << "which would be an option";
 }
 
 TEST(Words, findAsciiAmongOtherCharacters) {

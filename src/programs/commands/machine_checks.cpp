@@ -8,6 +8,7 @@
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/name_tests.h"
+#include "base/text/shown_lines.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
@@ -220,7 +221,7 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
                          "gcc-mingw-w64-x86-64-win32, or gcc-mingw-w64-i686-win32 for a machine of 32 bits.");
         else if (outcome.rc == rc::guestLoginMissing)
             console.fail(one.machine + ": It takes a login in this machine: zarc set password -type=guest " +
-                         forShell(one.machine) + " NAME");
+                         nameForShell(one.machine) + " NAME");
         else
             outcome.rc.failed() ? console.fail(one.machine + ": " + toUtf8(text))
                                 : console.say(one.machine + ": " + toUtf8(text));

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "base/text/shown_lines.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
@@ -235,7 +236,7 @@ Rc prepare(Console& console, const std::string& machine, const std::string& type
     } else if (placeInMachine(*file.dataSet, request.source, request.destination).failed()) {
         return console.refuse(rc::outsideOfMount,
                               "Nothing tells where " + machine + " has " + request.source +
-                                  ". Say where it is to go: zarc restore vm " + forShell(machine) + ' ' +
+                                  ". Say where it is to go: zarc restore vm " + nameForShell(machine) + ' ' +
                                   forShell(typed) + " /srv/look/");
     } else {
         request.top = file.dataSet->MountPoint;
@@ -297,7 +298,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
             return console.refuse(rc::outsideOfMount,
                                   name + " is in no backup of " + machine + " that is seen " +
                                       (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " +
-                                      forShell(machine) + " /mnt/then' shows the last one.");
+                                      nameForShell(machine) + " /mnt/then' shows the last one.");
     }
     if (optGetCurrentOptions()->vmRestoreType == VmRestoreType::mountSearchFile) {
         std::string& root = files.front().request.source;

@@ -3,6 +3,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/shown_lines.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
 #include "platform/names/path_map.h"
@@ -31,7 +32,7 @@ namespace zar {
 namespace {
 
 std::string command(const std::string& machine, const char* type) {
-    return "'zarc restore vm " + forShell(machine) + " -vmrestoretype=" + type + "'";
+    return "'zarc restore vm " + nameForShell(machine) + " -vmrestoretype=" + type + "'";
 }
 
 void explain(Console& console, Rc rc, const std::string& backup, const std::string& machine) {

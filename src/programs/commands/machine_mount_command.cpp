@@ -6,6 +6,7 @@
 
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/shown_lines.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/threads/shutdown.h"
@@ -74,7 +75,8 @@ void explain(Console& console, Rc rc, const std::string& place, const std::strin
     else if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail(computer.empty()
                          ? "The program zarmount is missing, which belongs beside zarc."
-                         : "On " + computer + " the program zarmount is missing, which belongs beside zaragent.");
+                         : "On " + computer +
+                               " the program zarmount is missing, which belongs beside zaragent.");
     else if (isCommFailure(rc) && !computer.empty())
         console.fail("The connection to " + computer + " is lost. 'zarc unexpose " + forShell(place) +
                      " -node=" + computer + "' ends what may be there.");
@@ -134,12 +136,11 @@ std::string mountTagIn(const clientOptions& options) {
 
 vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
                                          const BackupContents& backup, bool isWindows) {
-    vmFileLevelRestoreParameter wanted{
-        .m_strMountTag = mountTagIn(options),
-        .settings = settingsForPeople(),
-        .isOfWindows = isWindows,
-        .m_bExportFs = options.exportFs,
-        .m_strExportParameter = toUtf8(options.exportParameter)};
+    vmFileLevelRestoreParameter wanted{.m_strMountTag = mountTagIn(options),
+                                       .settings = settingsForPeople(),
+                                       .isOfWindows = isWindows,
+                                       .m_bExportFs = options.exportFs,
+                                       .m_strExportParameter = toUtf8(options.exportParameter)};
     if (line.operands.size() == 2) {
         wanted.m_strMountPoint = absolutePath(line.operands[1]);
         return wanted;
@@ -248,7 +249,7 @@ bool loginInMachine(Console& console, const std::string& machine, StoredLogin& l
         user && !user->empty() ? console.askSecret("Password of " + *user + ":") : std::nullopt;
     if (!password) {
         console.fail("It takes a login in " + machine + ": zarc set password -type=guest " +
-                     forShell(machine) + " USER");
+                     nameForShell(machine) + " USER");
         return false;
     }
     login = {toUtf16(*user), *password};
@@ -359,7 +360,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     const MachineStatistics statistics(session, wantedDetail() == Detail::verbose);
     if (hasPartner && !isWindows) return exposeAtPartner(console, session, backup, line);
     if (!node.empty() && StriCmp(toUtf16(node), own) != 0)
-        return exposeElsewhere(console, *session, backup, isWindows, node, line.operands[1], mountTagIn(*options));
+        return exposeElsewhere(console, *session, backup, isWindows, node, line.operands[1],
+                               mountTagIn(*options));
     vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup, isWindows);
     wanted.isOnReplica = session->attr.onFailoverServer;
     const std::string& place = wanted.m_strMountPoint;

@@ -8,6 +8,7 @@
 #include "base/files/log_file.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
+#include "base/text/shown_lines.h"
 #include "base/text/words.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
@@ -392,7 +393,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
 
 // What the owner has decided, and may have forgotten. The name may be a stranger's.
 void ClientSession::logRefusal(const ClientFacts& client, std::uint8_t result) {
-    const std::string name = withoutControls(toUtf8(client.node)), typed = forShell(name);
+    const std::string name = withoutControls(toUtf8(client.node)), typed = nameForShell(name);
     if (result == signOnResult::locked)
         log(formatText(
             u"Node '%s' is refused: it is locked. This lets it in: zaradmc update node %s lock=no\n", name,

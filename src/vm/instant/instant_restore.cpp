@@ -7,6 +7,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/shown_lines.h"
 #include "base/text/uuid.h"
 #include "base/text/words.h"
 #include "base/trace/trace_flags.h"
@@ -137,7 +138,7 @@ Rc FullVMInstantRestore::checkKind(vmAPISendData& api, const BackupContents& bac
     bool isInFolder = false;
     if (const Rc rc = vmLiesInFolder(api, backup.fs, isInFolder); rc.failed()) return rc;
     if (isInFolder) {
-        const std::string typed = forShell(toUtf8(backup.vmName));
+        const std::string typed = nameForShell(toUtf8(backup.vmName));
         nlPrintf(27975, backup.vmName, typed, typed);
         return rc::invalidParameter;
     }

@@ -8,6 +8,7 @@
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/text/shown_lines.h"
 #include "base/text/strings.h"
 #include "base/text/uuid.h"
 #include "base/text/words.h"
@@ -102,7 +103,7 @@ Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDe
             isLeftOut |= disk.diskStatus != 0 && StriCmp(toUtf16(disk.label()), label) == 0;
         });
         if (!include || !isLeftOut) continue;
-        nlPrintf(27930, machine, label, forShell(toUtf8(machine)));
+        nlPrintf(27930, machine, label, nameForShell(toUtf8(machine)));
         return rc::vmDiskNotFound;
     }
     return {};
