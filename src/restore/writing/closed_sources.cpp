@@ -37,11 +37,6 @@ bool isUnchanged(const restoreSpec& spec, const std::u16string& path, const Back
            !fioHasOtherRights(then.attrib, now);
 }
 
-bool haveEqualRights(const BackupObject& one, const BackupObject& other) {
-    return one.attrib.dep.securityCRC == other.attrib.dep.securityCRC &&
-           one.attrib.dep.dwSecDescSize == other.attrib.dep.dwSecDescSize;
-}
-
 // changed: with other rights than the folder here; older: ... than the last one, which comes back.
 enum class Which : std::uint8_t { all, changed, older };
 // False when the backup does not know the folder.
@@ -62,7 +57,7 @@ bool addFormer(restoreObj& restObj, const restoreSpec& spec, const std::u16strin
         versions, {}, [](const BackupObject& version) { return version.record.objId; });
     for (const BackupObject& version : versions) {
         if (which == Which::changed && isUnchanged(spec, path, version)) continue;
-        if (which == Which::older && haveEqualRights(version, *last)) continue;
+        if (which == Which::older && !fioHasOtherRights(last->attrib, version.attrib)) continue;
         FolderRights rights;
         Sid owner;
         if (readFormerRights(restObj, spec, path, version, rights).failed() ||
