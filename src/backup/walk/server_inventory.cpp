@@ -130,6 +130,7 @@ Rc ServerInventory::loadTree(const fileSpec_t& directory, DirNode*& node) {
     spec_.inventoryMode = InventoryMode::perDirectory;
     spec_.diskCacheMethod = false;
     const Rc rc = keeper.run([&] {
+        leaveTree();
         tree_.emplace(NameOrder(spec_.fileSpec), spec_.fileSpec.space->escapeCharacter);
         const Place itself{directory.hl.str(), directory.ll.str()};
         const Place below{path + std::u16string(everyName), std::u16string(everyName), false};
@@ -140,6 +141,11 @@ Rc ServerInventory::loadTree(const fileSpec_t& directory, DirNode*& node) {
     });
     node = rc.ok() ? tree_->dtFindDir(path) : nullptr;
     return rc;
+}
+
+void ServerInventory::leaveTree() {
+    taken_.clear();
+    for (; !askedAhead_.empty(); askedAhead_.pop_front()) const BackupAnswers unread(*aheadSession_);
 }
 
 Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {

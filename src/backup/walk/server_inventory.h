@@ -82,6 +82,7 @@ private:
     Rc BaInitDiskCache();
     Rc loadWhole();
     Rc loadDirectories();
+    void leaveTree();                        // another one comes: nothing waits for a turn in this one
     Rc loadIn(const fileSpec_t& directory);  // only the directories that lie directly in it
     Place placeIn(const fileSpec_t& directory) const;
     static Place placeBelow(const fileSpec_t& directory);
