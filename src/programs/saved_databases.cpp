@@ -6,12 +6,16 @@
 #include "base/messages/global_rc.h"
 #include "base/text/shown_lines.h"
 #include "base/text/words.h"
+#include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
+#include "programs/stored_objects.h"
+#include "restore/choosing/selection.h"
 #include "session/session.h"
 #include "settings/option_ids.h"
+#include "system/paths/operands.h"
 #include "vm/mover/server_groups.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_restore.h"
@@ -30,6 +34,20 @@ std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>
     std::ranges::stable_sort(found, std::ranges::greater(),
                              [](const auto& one) { return one.component.backupTime; });
     return found;
+}
+
+// The ordinary backups have it, too, when nobody has saved it by itself for a day.
+bool comesWithItsFolder(SessionObject& session, const std::u16string& place) {
+    const SessionLock lock(session);
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    fileSpec_t spec;
+    if (server.load().failed() || parseRestOperand(place, server, spec).failed()) return false;
+    const Selection selection({.named = spec, .contents = Selection::Contents::none});
+    bool isThere = false;
+    (void)forEachMeant(session, spec, selection, {}, ObjState::active,
+                       [&](const BackupObject&) { isThere = true; });
+    return isThere;
 }
 
 }  // namespace
@@ -81,25 +99,30 @@ bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
     GlobalRC* const status = globalRC();
     const std::int32_t before = status ? status->getMax() : 0;
     std::vector<std::u16string> told;
+    bool isAnyMissing = false;
     std::set<std::string> known;  // of each the newest backup says enough
     for (const VssStoredBackup& one : savedDatabases(session)) {
         if (!known.insert(titleOf(one)).second) continue;
         VssRestore restore(session);
         if (restore.vssReadPlaces(one.token).failed() || restore.formerPlaces().empty()) continue;
         const std::u16string& place = restore.formerPlaces().front();
-        const bool isIn = std::ranges::any_of(folders, [&](const std::u16string& folder) {
+        bool liesIn = false, isAround = false;
+        for (const std::u16string& folder : folders) {
             const std::u16string named = folder.ends_with(u'\\') ? folder : folder + u'\\';
-            return place.starts_with(named) || (came == Came::nothing && named.starts_with(place + u'\\'));
-        });
-        if (!isIn || std::ranges::find(told, place) != told.end()) continue;
+            liesIn |= place.starts_with(named);
+            isAround |= came == Came::nothing && named.starts_with(place + u'\\');
+        }
+        if ((!liesIn && !isAround) || std::ranges::find(told, place) != told.end()) continue;
         told.push_back(place);
+        if (liesIn && !line.options.has(u"PITDATE") && comesWithItsFolder(*session, place)) continue;
+        isAnyMissing = true;
         console.say(titleOf(one) + " has a backup of its own" +
                     (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
                     "'zarc restore writer " + machine + nameForShell(toUtf8(one.component.writerName)) + " " +
                     forShell(typedPathOf(place)) + optionsAgain(line, {OptionId::replace}) + "' brings it.");
     }
     if (status) status->overrideMaxRCs(before);
-    return !told.empty();
+    return isAnyMissing;
 }
 
 }  // namespace zar
