@@ -145,6 +145,10 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     std::vector<ServerCorrEntryPtr> meant;
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
         if (typed == shownFileSpace(*entry) || typed == toUtf8(entry->fsName)) meant.push_back(entry);
+    // Of "\\GROUPS", as the list has it, a shell leaves "GROUPS".
+    if (meant.empty() && !typed.empty())
+        for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+            if ('\\' + typed == toUtf8(entry->fsName)) meant.push_back(entry);
     if (meant.size() != 1) {
         std::string text = "Which file space? 'zarc query filespace' lists them.";
         for (const ServerCorrEntryPtr& entry : meant) text += "\n  " + forShell(toUtf8(entry->fsName));
