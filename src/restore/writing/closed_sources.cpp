@@ -142,7 +142,8 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
     const std::lock_guard guard(restObj.shared.sources->mutex);
     // What is in it comes in it, and is as closed as it was.
     KnownSource itself;
-    if (bringsFolder(spec) && addFormer(restObj, spec, path, itself, Which::older)) {
+    if (bringsFolder(spec)) {
+        (void)addFormer(restObj, spec, path, itself, Which::older);
         path = folderAbove(spec, path);
         mayBeFile = false;
     }
