@@ -13,6 +13,7 @@
 #include "filedata/codes.h"
 #include "filedata/directory_creation.h"
 #include "filedata/open_names.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/disk_sync.h"
 #include "platform/files/files.h"
@@ -188,12 +189,20 @@ Rc makeReadyToWrite(DataHandle& object) {
         object.stoodBefore = true;
         if (!object.isDirectory())
             return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
-        return directory ? takeFolder(object, folders) : folders.isNoFolder(object.name);
+        return directory ? takeFolder(object, folders) : rc::directoryExpected;
     }
     // What a user has mounted there may answer him alone. The folder lies below it.
     if (error == ERROR_ACCESS_DENIED && object.isDirectory() && takeFolder(object, folders).ok()) return {};
     if (error != ERROR_FILE_NOT_FOUND) return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
     return object.isDirectory() ? makeFolder(object, folders) : Rc();
+}
+
+// The folder that an entry belongs to, or one above it, was not where it should be: nobody has asked whose
+// the one is that has its name later, and nothing comes into that.
+void noteElsewhere(const std::u16string& folder, Rc rc, RestoreFolders& folders) {
+    if (rc == rc::directoryExpected) static_cast<void>(folders.isNoFolder(folder));
+    if (rc == rc::folderExchanged || rc == rc::pathNotFound || rc == rc::accessDenied)
+        folders.know(folder, nullptr);
 }
 
 void setCompression(const DataHandle& object) {
@@ -388,6 +397,7 @@ Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, Restore
     object->keepsSecurity =
         !object->streamFormat && isNtfsLike(object->fsType.code) && !(spec.objType & objectsWithoutSecurity);
     const Rc rc = object->reading() ? openToRead(*object) : makeReadyToWrite(*object);
+    if (!object->reading() && object->isDirectory() && run) noteElsewhere(object->name, rc, run->folders);
     ZAR_TRACE(TR_SDB, "HlOpen(%s): mode %d, rc = %d\n", object->name, static_cast<int>(mode), rc);
     if (rc.ok()) out = std::move(object);
     return rc;

@@ -272,15 +272,13 @@ bool RestoreFolders::isOfOtherPath(View path, const Folder::Identity& folder) {
 Rc RestoreFolders::hold(const Folder& above, View path, FolderPtr& folder) {
     path = withoutEnd(path);
     const std::lock_guard guard(mutex_);
+    if (const Rc why = whyRefused(path); why.failed()) return why;
     const auto known = known_.find(keyOf(path));
-    const bool isKnown = known != known_.end() && known->second.refused.ok();
     DWORD error = 0;
     folder = above.enter(path.substr(path.rfind(u'\\') + 1),
-                         isKnown ? known->second.seen : Folder::Identity{}, error);
-    if (error == ERROR_FILE_INVALID || (folder && isOfOtherPath(path, folder->identity())))
-        return refuse(path);
-    if (whyNotEntered(error) == rc::directoryExpected) return refuse(path, rc::directoryExpected);
-    return folder ? Rc() : whyNotEntered(error);
+                         known == known_.end() ? Folder::Identity{} : known->second.seen, error);
+    const bool isOther = folder && isOfOtherPath(path, folder->identity());
+    return isOther ? Rc(rc::folderExchanged) : folder ? Rc() : whyNotEntered(error);
 }
 
 Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
@@ -331,7 +329,6 @@ void RestoreFolders::know(View path, HANDLE folder) {
     const std::lock_guard guard(mutex_);
     if (!folder) return static_cast<void>(refuse(path));
     Known& known = known_[keyOf(path)];
-    known.refused = {};
     if (known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
     known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
     if (facts.st_mode == unfinishedFolder)

@@ -330,8 +330,21 @@ TEST_F(Restore, knowsTheFoldersThatItHasMade) {
     EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0700), 100, &restore), rc::folderExchanged);
     EXPECT_EQ(writeStream(waits + u"\\a", {}, content.all, 100, &restore), rc::folderExchanged);
     EXPECT_TRUE(fs::is_empty(linux("waits")));
-    EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0755), 100, &restore), rc::success);
+    EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0755), 100, &restore), rc::folderExchanged)
+        << "what was refused stays out";
+    RestoreRun next({}, name(""));
+    EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0755), 100, &next), rc::success);
     run("chmod 755 .");
+
+    // Her folder is another one when the entry of what lies in it comes, and when its files do.
+    run("mkdir -p up/in others/in && chown 1234 up up/in && chown 1235 others others/in");
+    RestoreRun named({}, name("up/in"));
+    ASSERT_TRUE(named.folders.mayWrite(name("up/in")));
+    run("mv up away && mv others up");
+    named.folders.forget(name("up"));
+    EXPECT_EQ(writeStream(name("up/in"), folder, folderOf(her, 0755), 100, &named), rc::folderExchanged);
+    EXPECT_EQ(writeStream(name("up/in/a"), {}, content.all, 100, &named), rc::folderExchanged);
+    EXPECT_TRUE(fs::is_empty(linux("up/in")));
 
     fioHandlePtr file;
     ASSERT_EQ(fioOpen(specOf(own), &folder, OpenMode::writeForced, file, &restore), rc::success);
