@@ -171,21 +171,26 @@ bool isOfSomebodyShutOut(const DataHandle& object) {
                          RunningAsAdministrator());
 }
 
+// Some disks don't tell when a folder was made, nor do older records: then its date has to do.
+bool hasDateOfBackup(const DataHandle& object) {
+    FILETIME created{};
+    return object.attrib.dep.changeMark == 0 && GetFileTime(object.file.get(), &created, nullptr, nullptr) &&
+           created == fileTime(object.attrib.dep.ftCreationTime);
+}
+
 // Another folder than the one that was backed up, which has got its name: -replace=all would give it, with
 // what others have in it, to who could only look at that. The same one is given back, as after a slip with
 // 'chown'.
 bool wouldGiveAway(const DataHandle& object) {
-    FILETIME made{};
     return object.stoodBefore && object.isForced() && !object.security.empty() &&
            !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !ReplacedFolders::contain(object.file.get()) &&
-           GetFileTime(object.file.get(), &made, nullptr, nullptr) &&
-           made != fileTime(object.attrib.dep.ftCreationTime) &&
-           givesAway(object.file.get(), object.security);
+           !hasDateOfBackup(object) && givesAway(object.file.get(), object.security);
 }
 
 // What comes into a folder that does not is for nobody else, either.
 bool liesWhereItBelongs(const DataHandle& object) {
-    if (!object.run || object.isRoot) return true;
+    if (!object.run || object.isRoot || object.run->isFolderOfBackup(object.file.get(), object.attrib))
+        return true;
     if (!isOfSomebodyShutOut(object) && !wouldGiveAway(object)) return true;
     object.run->folders.know(object.name, nullptr);
     return false;

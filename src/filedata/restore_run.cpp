@@ -10,10 +10,12 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/attribute_record.h"
+#include "filedata/attributes/change_mark.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/written_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
+#include "platform/files/object_ref.h"
 #include "platform/files/restore_notes.h"
 #include "platform/names/path_map.h"
 #include "platform/names/volume_names.h"
@@ -141,6 +143,11 @@ DWORD RestoreRun::addName(const std::u16string& name, const std::u16string& othe
 void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {
     const std::lock_guard guard(mutex_);
     unprotected_.emplace_back(std::move(directory), std::move(security));
+}
+
+bool RestoreRun::isFolderOfBackup(HANDLE folder, const attrib_t& then) const {
+    return source.isThisComputer && !source.isNameLent && !WithoutSpecialRights::stands() &&
+           then.dep.changeMark != 0 && fioIsFolderWithMark(folder, then.dep.changeMark);
 }
 
 void RestoreRun::accountIsMissing(AccountsHere::Why why, const std::string& account,

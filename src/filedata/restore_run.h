@@ -102,6 +102,10 @@ public:
 
     ObjectsFrom source;  // set before its first object
 
+    // Whether a folder is the one that was backed up, whatever its name, owner and rights have been since.
+    // Only own backups prove it.
+    bool isFolderOfBackup(HANDLE folder, const attrib_t& then) const;
+
     // An account of the object's is not here, or not the same. It is told at the end, once for each.
     void accountIsMissing(AccountsHere::Why why, const std::string& account, const std::u16string& object);
 

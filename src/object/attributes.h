@@ -104,7 +104,8 @@ struct depAttrib_t {
     std::uint64_t ftCreationTime = 0, ftLastAccessTime = 0, ftLastWriteTime = 0;  // FILETIME values, UTC
 
     // Stands for the file as its last change has left it, whatever its size and dates say: while it is the
-    // same, so is the file. 0: not known. Records of Macintosh files have the size of a fork in its place.
+    // same, so is the file. Of a folder: as it was made, whatever has changed since. 0: not known. Records of
+    // Macintosh files have the size of a fork in its place.
     std::uint64_t changeMark = 0;
     struct {
         std::uint32_t dwAfpResourceSize = 0, dwAfpAfpInfoSize = 0, dwAfpInfoSize = 0;

@@ -27,6 +27,7 @@ struct Changes {
     bool clusterTime = false;
     bool hardLinks = false;
     bool otherNames = false;  // it was one name of another file
+    bool folder = false;      // it was made anew, as it was
     bool streamSize = false;
     bool believed = false;  // whose it is was its writer's word, and is known now
 
@@ -104,6 +105,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     changes.hardLinks = a.hardLinksHash != b.hardLinksHash;
     changes.believed = stored.mod < levelOfInodes && found.flags & ownerCounts;
     changes.otherNames = isOfOtherFile(stored, found);
+    changes.folder = objectType::isDirectory(found.type) && b.changeMark != 0 && a.changeMark != b.changeMark;
     return changes;
 }
 
@@ -129,6 +131,7 @@ void traceChanges(const attrib_t& stored, const attrib_t& found, const Changes& 
     line("share", changes.share, a.shareCRC, b.shareCRC);
     line("cluster time", changes.clusterTime, a.vorrelChangeTime, b.vorrelChangeTime);
     line("hard links", changes.hardLinks, a.hardLinksHash, b.hardLinksHash);
+    line("folder", changes.folder, a.changeMark, b.changeMark);
     traceLine(formatNarrow("fioCmpAttribs(): old attrib's data from build %d.%d\n", unsigned{stored.build},
                            unsigned{stored.mod}));
     traceLine("***** A t r i b  T r a c e  E n d *****\n");
@@ -147,7 +150,7 @@ AttribChange decide(const attrib_t& stored, attrib_t& found, const Changes& chan
         return AttribChange::backup;
     }
     if (!(stored.flags & attribFlag::legacyDependent) && !changes.attributes && !changes.shortName &&
-        !changes.hardLinks)
+        !changes.hardLinks && !changes.folder)
         return AttribChange::equal;
     // The data on the server stays that of the client which sent it.
     found.attrOnly = true;

@@ -89,7 +89,7 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
     if (!directory && (isLink ? entry.posix.owner != root : entry.posix.mode & asItsOwner))
         attrib.flags |= ownerCounts;
     if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(open, entry);
-    if (!directory) dep.changeMark = markOfChange(open, entry);
+    dep.changeMark = directory ? markOfFolder(open, entry) : markOfChange(open, entry);
 
     FirstFailure result;
     if (wantsSecurity_ && !streamFormat_) result.note(readSecurity(open, entry, attrib));
@@ -130,18 +130,28 @@ std::uint64_t fioMarkOfNames(std::uint64_t fileSystem, std::uint64_t fileIndex) 
     return markOfNames | (fileSystem ^ fileIndex);
 }
 
-// The time of a file's last change comes from a clock that ticks: until its next tick, changes leave no mark.
-std::uint64_t RecordMaker::markOfChange(std::u16string_view name, const DirectoryEntry& entry) {
+bool RecordMaker::keepsNumbers(std::u16string_view name, const DirectoryEntry& entry) {
     if (entry.volume != markedVolume_) {
         markedVolume_ = entry.volume;
         keepsNumbers_ =
             keepsFileNumbers(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1)), entry.volume);
     }
+    return keepsNumbers_;
+}
+
+std::uint64_t RecordMaker::markOfFolder(std::u16string_view name, const DirectoryEntry& entry) {
+    const std::uint64_t made = steps(entry.madeTime);
+    return made != 0 && keepsNumbers(name, entry) ? fioMarkOfChange(made, entry.fileIndex) : 0;
+}
+
+// The time of a file's last change comes from a clock that ticks: until its next tick, changes leave no mark.
+std::uint64_t RecordMaker::markOfChange(std::u16string_view name, const DirectoryEntry& entry) {
     constexpr std::uint64_t hour = 3600 * stepsPerSecond, tick = stepsPerSecond / 50;
     const std::uint64_t changed = steps(entry.changeTime);
     const std::uint64_t ticks = changed % stepsPerSecond == 0 ? 2 * stepsPerSecond : tick;
     const bool isNew = changed + ticks > begun_ && changed < begun_ + hour;
-    return fioMarkOfChange(changed, keepsNumbers_ ? entry.fileIndex : 0) | (isNew ? justChanged : 0);
+    return fioMarkOfChange(changed, keepsNumbers(name, entry) ? entry.fileIndex : 0) |
+           (isNew ? justChanged : 0);
 }
 
 void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {

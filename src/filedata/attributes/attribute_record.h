@@ -42,6 +42,7 @@ public:
 
     // For depAttrib_t::changeMark.
     std::uint64_t markOfChange(std::u16string_view name, const DirectoryEntry& entry);
+    std::uint64_t markOfFolder(std::u16string_view name, const DirectoryEntry& entry);
 
 private:
     void setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const;
@@ -49,6 +50,7 @@ private:
     Rc readOfFileSystem(std::u16string_view name, attrib_t& attrib) const;
     void readStreams(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) const;
     std::uint64_t markOfLinkedFile(std::u16string_view name, const DirectoryEntry& entry);
+    bool keepsNumbers(std::u16string_view name, const DirectoryEntry& entry);
 
     FsType fsType_;
     bool streamFormat_ = false;

@@ -42,6 +42,13 @@ bool fioHadMark(HANDLE file, std::uint64_t mark) {
                     open->openedAs().number);
 }
 
+bool fioIsFolderWithMark(HANDLE folder, std::uint64_t mark) {
+    const OpenFile* const open = openFile(folder);
+    struct statx facts;
+    return open && open->object().status(facts) == 0 &&
+           mark == fioMarkOfChange(stepsOf(facts.stx_btime), facts.stx_ino);
+}
+
 bool fioHasSizeAndDate(HANDLE file, std::uint64_t size, std::uint64_t written) {
     const OpenFile* const open = openFile(file);
     struct statx facts;

@@ -15,6 +15,8 @@ std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex)
 bool fioHasMark(HANDLE file, std::uint64_t mark);
 // It was when it was opened, whatever has changed since.
 bool fioHadMark(HANDLE file, std::uint64_t mark);
+// Of a folder: it was made when the one with this mark was, and nobody can make another one so.
+bool fioIsFolderWithMark(HANDLE folder, std::uint64_t mark);
 // Its size, and when it was written to last, as attribute records have them.
 bool fioHasSizeAndDate(HANDLE file, std::uint64_t size, std::uint64_t written);
 

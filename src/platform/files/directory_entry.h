@@ -17,6 +17,7 @@ struct DirectoryEntry {
     FILETIME lastAccessTime;
     FILETIME lastWriteTime;
     FILETIME changeTime;  // of the data or of anything known about it
+    FILETIME madeTime{};  // which nobody can set; none where the disk does not tell
     std::uint64_t size = 0;
     std::uint64_t allocated = 0;  // bytes on disk
     std::uint32_t links = 0;

@@ -227,8 +227,8 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         FileExtras extras;
         entry.plain = entry.plainSecurity = false;
         entry.error = 0;
-        if (statx(directory_.number(), name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS,
-                  &facts) == 0) {
+        if (statx(directory_.number(), name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT,
+                  STATX_BASIC_STATS | STATX_BTIME, &facts) == 0) {
             if (wasLost && !mayLackNames_) continue;  // it comes and goes
             if (facts.stx_mode & (S_ISUID | S_ISGID) || S_ISLNK(facts.stx_mode))
                 countAsOthers(facts, ObjectRef((path_ + name).c_str()));

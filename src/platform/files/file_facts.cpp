@@ -47,6 +47,7 @@ void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntr
     entry.lastAccessTime = fileTime(stepsOf(facts.stx_atime));
     entry.lastWriteTime = fileTime(written);
     entry.changeTime = fileTime(stepsOf(facts.stx_ctime));
+    entry.madeTime = facts.stx_mask & STATX_BTIME ? fileTime(stepsOf(facts.stx_btime)) : FILETIME{};
     entry.size = 0;
     entry.allocated = facts.stx_blocks * 512;
     entry.links = facts.stx_nlink;
