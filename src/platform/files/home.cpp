@@ -96,8 +96,13 @@ std::string holdText(int file, const std::string& directory) {
 fs::path whatIsThere(const std::string& name) {
     std::error_code failed;
     fs::path path = fs::absolute(name, failed);
-    while (path.has_relative_path() && !fs::exists(fs::symlink_status(path, failed)))
-        path = path.parent_path();
+    // What gives root no answer is there.
+    const auto isMissing = [&] {
+        const bool exists = fs::exists(fs::symlink_status(path, failed));
+        return !exists && (!failed || geteuid() != 0 || failed == std::errc::no_such_file_or_directory ||
+                           failed == std::errc::not_a_directory);
+    };
+    while (path.has_relative_path() && isMissing()) path = path.parent_path();
     return path;
 }
 
@@ -255,7 +260,7 @@ std::string exchangeablePlaceText(const std::string& directory) {
     std::string text;
     const Descriptor folder(open(whatIsThere(directory).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!folder.open()) return text;
-    goUp(folder.number(), [&](int here, const struct stat& facts) {
+    const bool isKnown = goUp(folder.number(), [&](int here, const struct stat& facts) {
         const std::string place = ObjectRef(here, true).currentPath();
         const bool isOfOthers = !isTrusted(facts.st_uid);
         if (isOfOthers && knowsOwners(Descriptor(openat(here, ".", O_PATH | O_DIRECTORY | O_CLOEXEC))))
@@ -264,7 +269,7 @@ std::string exchangeablePlaceText(const std::string& directory) {
             text = "others may write to " + place;
         return text.empty();
     });
-    return text;
+    return text.empty() && !isKnown ? directory + " does not tell whose it is" : text;
 }
 
 std::string readersText(const std::string& directory) {

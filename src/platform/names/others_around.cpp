@@ -62,8 +62,13 @@ bool othersMayWrite(int folder, const struct stat& facts) {
 }
 
 int statOwned(int object, struct stat& facts) {
-    if (const int failed = fstat(object, &facts); failed != 0) return failed;
-    facts.st_uid = userServing(object).value_or(facts.st_uid);
+    // Who serves it may answer this question with an error, and the next one well.
+    const std::optional<uid_t> server = userServing(object);
+    if (const int failed = fstat(object, &facts); failed != 0) {
+        if (!server) return failed;
+        facts = {};
+    }
+    facts.st_uid = server.value_or(facts.st_uid);
     return 0;
 }
 

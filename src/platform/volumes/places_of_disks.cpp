@@ -207,7 +207,10 @@ bool isPassing(const Descriptor& opened) {
 Descriptor openNearest(const std::string& path) {
     std::error_code failed;
     std::filesystem::path there = std::filesystem::absolute(path, failed);
-    while (!std::filesystem::exists(there, failed) && there.has_relative_path()) there = there.parent_path();
+    const auto isMissing = [&] {  // and not only silent
+        return std::filesystem::status(there, failed).type() == std::filesystem::file_type::not_found;
+    };
+    while (isMissing() && there.has_relative_path()) there = there.parent_path();
     return Descriptor(::open(there.c_str(), O_PATH | O_CLOEXEC));
 }
 
