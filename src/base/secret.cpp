@@ -24,6 +24,8 @@ bool operator==(const Secret& a, const Secret& b) {
     return difference == 0;
 }
 
-std::ostream& operator<<(std::ostream& out, const Secret&) { return out << "****"; }
+std::ostream& operator<<(std::ostream& out, const Secret&) {
+    return out << "****";
+}
 
 }  // namespace zar

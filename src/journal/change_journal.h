@@ -49,9 +49,9 @@ public:
         WatchedFolder watched;
     };
 
-    // From here on changes belong to the next backup. `time`: of the last use that the server knows of the file
-    // space. When the last backup here has left another one, somebody else has been there, and no folder's
-    // next backup can rely on the one before; 0 when that is not known.
+    // From here on changes belong to the next backup. `time`: of the last use that the server knows of the
+    // file space. When the last backup here has left another one, somebody else has been there, and no
+    // folder's next backup can rely on the one before; 0 when that is not known.
     Mark begins(const Folder& folder, std::int64_t time);
     // journalValid, or why it can't tell: never backed up, changes were lost, can't be watched.
     JnlEventCode state(const Folder& folder);
@@ -61,8 +61,8 @@ public:
     void ended(const Folder& folder, const Mark& mark, std::set<std::u16string> left, std::int64_t time);
     // The server has lost an object, by the server's name alone: the next backup looks at it again.
     void lost(const JnlOwner& owner, const std::u16string& path);
-    // The latest of those times, of any folder in this file space of the server, when the folder's backup began:
-    // others of the same run may have ended since.
+    // The latest of those times, of any folder in this file space of the server, when the folder's backup
+    // began: others of the same run may have ended since.
     std::int64_t lastBackup(const Folder& folder);
     // For each mark, whatever became of its backup: until then the changes after it are kept.
     void release(const Mark& mark);

@@ -50,8 +50,7 @@ public:
 
 private:
     template <class T>
-        requires(std::integral<T> || std::is_enum_v<T>)
-    void put(const T& value) {
+    requires(std::integral<T> || std::is_enum_v<T>) void put(const T& value) {
         out_.number(static_cast<std::make_unsigned_t<T>>(value));
     }
     template <class T, std::size_t count>
@@ -82,10 +81,8 @@ private:
         out_.zeros(bytes);
     }
     template <class T>
-        requires requires(T& record, RecordWriter& self) { record.fields(self); }
-    void put(T& record) {
-        record.fields(*this);
-    }
+    requires requires(T& record, RecordWriter& self) { record.fields(self); }
+    void put(T& record) { record.fields(*this); }
 
     ByteWriter& out_;
 };
@@ -98,8 +95,7 @@ public:
 
 private:
     template <class T>
-        requires(std::integral<T> || std::is_enum_v<T>)
-    void take(T& value) {
+    requires(std::integral<T> || std::is_enum_v<T>) void take(T& value) {
         value = static_cast<T>(in_.number<std::make_unsigned_t<T>>());
     }
     template <class T, std::size_t count>
@@ -133,10 +129,8 @@ private:
         in_.skip(bytes);
     }
     template <class T>
-        requires requires(T& record, RecordReader& self) { record.fields(self); }
-    void take(T& record) {
-        record.fields(*this);
-    }
+    requires requires(T& record, RecordReader& self) { record.fields(self); }
+    void take(T& record) { record.fields(*this); }
 
     ByteReader& in_;
 };

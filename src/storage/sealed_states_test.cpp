@@ -172,9 +172,10 @@ TEST_F(SealedStates, areCarriedOnWhereThereIsMuch) {
     change("UPDATE versions SET ended = 1 WHERE shortName = x'62'");
     change("UPDATE sums SET sum = (SELECT sum FROM carried)");
     EXPECT_TRUE(isChanged(CompareStates::few)) << "whatever a number says";
-    change("WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n LIMIT 40000) "
-           "INSERT INTO versions(id, directory, name, type, mgmtClass, copyGroup, inserted, ended, start, "
-           "length, crc, flags, owner, info) SELECT i, 1, i, 1, 1, 1, 1, 1, 0, 0, 0, 0, x'', x'' FROM n");
+    change(
+        "WITH RECURSIVE n(i) AS (SELECT 1000 UNION ALL SELECT i + 1 FROM n LIMIT 40000) "
+        "INSERT INTO versions(id, directory, name, type, mgmtClass, copyGroup, inserted, ended, start, "
+        "length, crc, flags, owner, info) SELECT i, 1, i, 1, 1, 1, 1, 1, 0, 0, 0, 0, x'', x'' FROM n");
     EXPECT_FALSE(isChanged(CompareStates::few)) << "nobody reads all";
     change("UPDATE versions SET owner = x'02' WHERE shortName = x'61'");
     EXPECT_TRUE(isChanged(CompareStates::few)) << "the sum knows";

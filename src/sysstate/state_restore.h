@@ -65,7 +65,7 @@ private:
     SystemStateVersion version_;
     std::vector<SystemStateObject> objects_;
     std::map<std::u16string, std::vector<ServiceDatabaseFile>> databases_;  // by keywords
-    std::vector<std::u16string> hives_;  // of the registry; empty: all
+    std::vector<std::u16string> hives_;                                     // of the registry; empty: all
     std::u16string staging_, before_;
     std::optional<OwnersByNumber> byNumber_;  // until their accounts are here
 };

@@ -45,7 +45,7 @@ struct SystemObject {
 
 // Of a service's database, as that lists it.
 struct ServiceDatabaseFile {
-    std::u16string path;     // "C:\\ntds\\ntds.dit"
+    std::u16string path;    // "C:\\ntds\\ntds.dit"
     std::uint8_t kind = 0;  // a letter of databaseFile
 };
 

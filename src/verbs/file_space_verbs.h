@@ -42,7 +42,8 @@ struct FileSpaceRecord {
     // From servers that replicate
     dsDate lastReplStartDate, lastReplCmpltDate, lastBackOpDate, lastArchOpDate, lastSpMgOpDate;
     std::uint32_t failOverWriteDelay = 0;
-    std::u16string macAddress;  // of a machine; for a computer's drive, who writes there (filespace/writers.h)
+    std::u16string
+        macAddress;  // of a machine; for a computer's drive, who writes there (filespace/writers.h)
 
     bool isUnicode() const { return codePage == unicodeCodePage; }
 };

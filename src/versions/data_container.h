@@ -46,12 +46,12 @@ enum class LmProperty : std::uint8_t {
     // What of the file space it holds; a drive of this system can be everything. Of a component the whole
     // path.
     LM_FOLDER = 35,
-    LM_SERVER_OBJECT = 36,       // the number of the group that stands for it at the server
-    LM_EXPOSED_SINCE = 37,       // the machine's run in which it was exposed: it ends with that one
-    LM_SOURCE_VOLUME = 38,       // where the file system is mounted whose capacity the figures tell
-    LM_COPY_STATE = 39,          // of a storage system's copy, see below; empty: it is whole
-    LM_VERSION_NUMBER = 40,      // by which people know it: no other version ever gets it
-    LM_COMPONENT_GROUP = 41,     // of a writer's component: the group at the server that it belongs to
+    LM_SERVER_OBJECT = 36,    // the number of the group that stands for it at the server
+    LM_EXPOSED_SINCE = 37,    // the machine's run in which it was exposed: it ends with that one
+    LM_SOURCE_VOLUME = 38,    // where the file system is mounted whose capacity the figures tell
+    LM_COPY_STATE = 39,       // of a storage system's copy, see below; empty: it is whole
+    LM_VERSION_NUMBER = 40,   // by which people know it: no other version ever gets it
+    LM_COMPONENT_GROUP = 41,  // of a writer's component: the group at the server that it belongs to
 };
 inline constexpr std::size_t lmProperties = 41;
 

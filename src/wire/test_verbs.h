@@ -36,10 +36,8 @@ public:
         value = static_cast<T>(version ? below(5) : std::uint64_t{random_()} << 32 | random_());
     }
     template <class T>
-        requires std::is_enum_v<T>
-    void operator()(std::string_view, T& value) {
-        value = static_cast<T>(random_());
-    }
+    requires std::is_enum_v<T>
+    void operator()(std::string_view, T& value) { value = static_cast<T>(random_()); }
     void operator()(std::string_view, std::string_view, std::uint64_t& value) {
         value = std::uint64_t{random_()} << 32 | random_();
     }

@@ -30,8 +30,8 @@ bool wantsCompression(std::uint8_t serverSays, bool optionsSay);
 bool mayCompress(const clientOptions& options, const TxnItem& item, std::uint64_t size);
 Serialization serializationOf(const TxnItem& item);
 
-// Before it leaves, as statements want it. An image is as soon as they encipher anything with a key of people,
-// and as long as one is kept: it has all files of its volume, and may have those that keep the key.
+// Before it leaves, as statements want it. An image is as soon as they encipher anything with a key of
+// people, and as long as one is kept: it has all files of its volume, and may have those that keep the key.
 bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec, const attrib_t& attrib);
 
 // Includes what the server, the statements and the encryption of the object say to it.

@@ -54,10 +54,11 @@ TEST(Strings, patterns) {
         std::u16string_view name, pattern;
         bool match;
     } cases[] = {
-        {u"abc", u"a*", true},     {u"abc", u"*c", true},   {u"abc", u"a?c", true}, {u"abc", u"***", true},
-        {u"abc", u"abc*", true},   {u"abc", u"ab", false},  {u"abc", u"a?", false}, {u"abc", u"*d", false},
-        {u"", u"", true},          {u"", u"**", true},      {u"", u"?", false},     {u"a", u"", false},
-        {u"aXbXc", u"a*X?", true}, {u"abab", u"*ab", true}, {u"a", u"A", false},
+        {u"abc", u"a*", true},       {u"abc", u"*c", true},   {u"abc", u"a?c", true},
+        {u"abc", u"***", true},      {u"abc", u"abc*", true}, {u"abc", u"ab", false},
+        {u"abc", u"a?", false},      {u"abc", u"*d", false},  {u"", u"", true},
+        {u"", u"**", true},          {u"", u"?", false},      {u"a", u"", false},
+        {u"aXbXc", u"a*X?", true},   {u"abab", u"*ab", true}, {u"a", u"A", false},
         {u"\U0001F600", u"?", true},
     };
     for (const auto& c : cases)

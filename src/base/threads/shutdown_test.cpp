@@ -65,7 +65,9 @@ TEST_F(ShutdownDeathTest, endsTheProcessWhereNothingIsLeftToAsk) {
     const auto run = [](bool works) {
         Shutdown shutdown;
         const Present<Shutdown> present(shutdown);
-        { const StopAtInterrupt over([] { _exit(3); }); }
+        {
+            const StopAtInterrupt over([] { _exit(3); });
+        }
         std::optional<StopAtInterrupt> deaf;
         if (works) deaf.emplace([] {});
         interrupt(nullptr, SIGTERM);

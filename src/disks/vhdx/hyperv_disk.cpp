@@ -55,7 +55,8 @@ Rc HyperVDisk::CreateHypervVhd(std::u16string_view path, std::uint64_t size, std
         default:
             return rc::invalidParameter;
     }
-    if (size < smallestHypervDisk || logicalSectorSize == 0 || size % logicalSectorSize) return rc::invalidParameter;
+    if (size < smallestHypervDisk || logicalSectorSize == 0 || size % logicalSectorSize)
+        return rc::invalidParameter;
     VhdxGuid identity;
     if (!m_page83Data.empty() && !identity.Parse(m_page83Data)) return rc::invalidParameter;
     const NewDisk disk{identity, size, blockSize, logicalSectorSize, physicalSectorSize};

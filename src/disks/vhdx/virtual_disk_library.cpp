@@ -66,9 +66,7 @@ public:
     }
     bool seek(std::int64_t distance, DWORD method, std::uint64_t& position) override {
         const std::lock_guard lock(mutex_);
-        const std::uint64_t from = method == FILE_BEGIN     ? 0
-                                   : method == FILE_CURRENT ? position_
-                                                            : diskSize();
+        const std::uint64_t from = method == FILE_BEGIN ? 0 : method == FILE_CURRENT ? position_ : diskSize();
         if (distance < 0 && std::uint64_t{0} - static_cast<std::uint64_t>(distance) > from)
             return fail(ERROR_NEGATIVE_SEEK);
         position = position_ = from + static_cast<std::uint64_t>(distance);

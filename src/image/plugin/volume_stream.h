@@ -57,7 +57,7 @@ private:
     bool ended_ = false;
     std::vector<BYTE> window_;
     VolumeStreamHead head_;
-    std::vector<ImageRecord> records_;          // of the window
+    std::vector<ImageRecord> records_;           // of the window
     std::vector<std::span<const BYTE>> pieces_;  // that are to go out
     std::size_t piece_ = 0;
 };

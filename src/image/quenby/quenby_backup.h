@@ -5,7 +5,8 @@
 //     std::vector<QuenbyMachine> machines;
 //     Rc rc = qjBackupInit(request);
 //     if (rc.ok()) rc = qjGetQJClientList(request, machines);
-//     for (QuenbyMachine& machine : machines) …          back up what is mounted, then qjEndOffloadMount(machine)
+//     for (QuenbyMachine& machine : machines) …          back up what is mounted, then
+//     qjEndOffloadMount(machine)
 #pragma once
 
 #include <string>

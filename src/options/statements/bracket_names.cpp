@@ -95,7 +95,7 @@ std::u16string lastName(const mxCompiledPattern& pattern) {
     std::u16string name = mxDisplayPattern(pattern);
     name.erase(0, name.rfind(u'\\') + 1);
     return hasClass(name) || name.find_first_of(u"*?") != name.npos ? std::u16string()
-                                                                   : mxUnquoteBrackets(name);
+                                                                    : mxUnquoteBrackets(name);
 }
 
 template <class Entry>

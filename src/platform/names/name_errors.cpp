@@ -17,7 +17,8 @@ namespace zar {
 DWORD nameError(const LinuxPath& path, int number) {
     if (number != ENOENT) return errorFromErrno(number);
     Machine* machine = current<Machine>();
-    if (machine && machine->mounts().isMissing(path.isHeld() || path.isShortened() ? liveSpelling(path) : path.view()))
+    if (machine &&
+        machine->mounts().isMissing(path.isHeld() || path.isShortened() ? liveSpelling(path) : path.view()))
         return ERROR_NOT_READY;
     if (isInLockedFolder(path.c_str())) return ERROR_DECRYPTION_FAILED;  // nobody can tell
     struct stat ignored;

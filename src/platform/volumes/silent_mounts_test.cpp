@@ -36,7 +36,7 @@ int endsOneThatIsAsked(const std::string& folder) {
         isOver = true;
     });
     SilentMounts silent(1s);  // what was there before has ten times as long
-    while (!isOver) {  // else an alarm ends this process
+    while (!isOver) {         // else an alarm ends this process
         silent.end();
         std::this_thread::sleep_for(10ms);
     }

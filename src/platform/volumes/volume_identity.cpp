@@ -24,7 +24,7 @@ std::string uuidOfDevice(dev_t device) {
     const std::filesystem::path known = "/dev/disk/by-uuid";
     for (std::filesystem::directory_iterator entry(known, failed), end; !failed && entry != end;
          entry.increment(failed)) {
-        struct stat facts{};
+        struct stat facts {};
         if (stat(entry->path().c_str(), &facts) == 0 && facts.st_rdev == device)
             return entry->path().filename();
     }
@@ -53,7 +53,7 @@ Descriptor topOf(dev_t device) {
     const std::optional<MountedFileSystem> mount = mountOfDevice(device);
     if (!mount) return {};
     Descriptor top(open((mount->directory + "/").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    struct stat facts{};
+    struct stat facts {};
     return top.open() && fstat(top.number(), &facts) == 0 && facts.st_dev == device ? std::move(top)
                                                                                     : Descriptor();
 }
@@ -65,8 +65,8 @@ struct Identity {
 
 Identity identityOf(int descriptor) {
     constexpr auto xfs = 0x58465342;
-    struct statfs disk{};
-    struct stat facts{};
+    struct statfs disk {};
+    struct stat facts {};
     if (fstatfs(descriptor, &disk) != 0 || fstat(descriptor, &facts) != 0) return {};
     std::uint64_t number = 0;
     std::memcpy(&number, &disk.f_fsid, sizeof number);

@@ -52,8 +52,8 @@ CommandFunction restore, restoreImage, restoreMachine, restoreGroup, restoreSyst
     restoreDirectoryObjects, restoreWriter, restoreBackupSet, retrieve, restartRestore, cancelRestore;
 CommandFunction deleteArchive, deleteBackup, deleteImage, deleteLocal, deleteVm, deleteFileSpace,
     deleteWriterBackup, expire, holdArchive, releaseArchive, activateArchive;
-CommandFunction check, confirmBackups, checkMachines, scanMachines, exposeForeign, exposeMachine, exposeLocal, unexpose,
-    grantMachine, grantAccess, revokeAccess, setPassword, deletePassword, traceProcess;
+CommandFunction check, confirmBackups, checkMachines, scanMachines, exposeForeign, exposeMachine, exposeLocal,
+    unexpose, grantMachine, grantAccess, revokeAccess, setPassword, deletePassword, traceProcess;
 CommandFunction queryCapacity, queryLocal, queryGroups, queryVmBackup, queryWriterBackup, queryRestores,
     queryBackup, queryImage, queryArchive, queryFileSpaces, querySession, queryOptions, queryDirectoryObjects,
     querySystemState, queryWriters, queryInclExcl, queryClasses, queryBackupSet, queryAccess, queryMachines,

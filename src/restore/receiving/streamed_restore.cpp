@@ -32,7 +32,8 @@ constexpr std::uint32_t asksFrom = 64 * 1024;  // bytes that are worth a questio
 BegunRestore& begunOf(restoreSpec& spec) {
     std::shared_ptr<BegunRestore>& begun = spec.extras.get<std::shared_ptr<BegunRestore>>();
     if (!begun)
-        begun = spec.restart ? std::make_shared<BegunRestore>(LeftRestore()) : std::make_shared<BegunRestore>();
+        begun =
+            spec.restart ? std::make_shared<BegunRestore>(LeftRestore()) : std::make_shared<BegunRestore>();
     return *begun;
 }
 

@@ -51,9 +51,7 @@ void VerbQueue::Patience::wait(const std::atomic<std::uint32_t>& counter, std::u
 // Either this sees who sleeps, or that one sees the change before it does.
 void VerbQueue::Patience::wake() {
     if (!sleeps_) return;
-    {
-        const std::lock_guard lock(mutex_);
-    }
+    { const std::lock_guard lock(mutex_); }
     changed_.notify_one();
 }
 

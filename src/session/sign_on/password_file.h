@@ -100,8 +100,8 @@ private:
 
     // The installation's key. While it is replaced there are two, the newer one first.
     Rc keysNow(std::vector<Secret>& keys) const;
-    // Another one, by which all that is kept is sealed anew: who has found the one before, in an old backup of
-    // this folder say, opens nothing that is kept from now on.
+    // Another one, by which all that is kept is sealed anew: who has found the one before, in an old backup
+    // of this folder say, opens nothing that is kept from now on.
     Rc replaceKey();
     void resealBelow(const std::u16string& place, const std::vector<Secret>& keys);
 

@@ -1,5 +1,6 @@
-// Lines that let only small packets through, as some tunnels do: each new connection greets, and then takes nothing.
-// What is connected after such a one sends smaller packets, and time without progress counts over all of them.
+// Lines that let only small packets through, as some tunnels do: each new connection greets, and then takes
+// nothing. What is connected after such a one sends smaller packets, and time without progress counts over
+// all of them.
 #pragma once
 
 #include <chrono>

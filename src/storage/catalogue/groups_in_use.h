@@ -40,7 +40,8 @@ public:
     static Rc use(SqlDatabase& sql, std::uint64_t leader, std::uint64_t reader, Seconds now);
     static Rc release(SqlDatabase& sql, std::uint64_t reader);
 
-    // Not for other nodes than that of the group: rc::accessDenied. Any node lets go of what it has only read.
+    // Not for other nodes than that of the group: rc::accessDenied. Any node lets go of what it has only
+    // read.
     static Rc hold(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, std::uint64_t number);
     static Rc letGo(SqlDatabase& sql, std::uint64_t leader, std::int64_t node, std::uint64_t number);
     // For administrators.

@@ -59,7 +59,8 @@ Rc PackingWriter::append(ByteView bytes) {
     while (!bytes.empty()) {
         // A full block stays until more comes: the last one has to be known as such.
         if (inPart_ && next_->parts.back().size == packedBlock) inPart_ = false;
-        // Many small files wait in little room. Of a large one more goes at once, which wakes the crew less often.
+        // Many small files wait in little room. Of a large one more goes at once, which wakes the crew less
+        // often.
         if (!inPart_ && next_ && next_->bytes.size() >= (sums_.length < packedBlock ? 1 : 4) * packedBlock)
             if (const Rc rc = handOver(); rc.failed()) return rc;
         Part& part = partWithRoom();

@@ -1,5 +1,6 @@
-// Whoever has had a disk in his hands can put a link or a pipe where a store has a file. It would lead to other
-// files of this computer, or wait for ever: a store has none, and is refused before anything of it is read.
+// Whoever has had a disk in his hands can put a link or a pipe where a store has a file. It would lead to
+// other files of this computer, or wait for ever: a store has none, and is refused before anything of it is
+// read.
 #pragma once
 
 #include <string>

@@ -151,9 +151,8 @@ bool FolderHost::addSnapshot(const std::u16string& system, const std::u16string&
     // `others`: of disks that hold nothing that was written to last.
     std::vector<VhdxGuid> present, others;
     const auto isNoted = [&](const VhdxGuid& data, bool isLast) {
-        return std::ranges::any_of(note->files, [&](const NotedFile& file) {
-            return file.isLast == isLast && file.data == data;
-        });
+        return std::ranges::any_of(
+            note->files, [&](const NotedFile& file) { return file.isLast == isLast && file.data == data; });
     };
     for (const std::u16string& disk : machine.disks) {
         DiskChain chain;

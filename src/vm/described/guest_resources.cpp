@@ -95,10 +95,11 @@ Rc HyperVApi::GetResourceMinMaxIncrement(Resource resource, Range& range) {
 }
 
 Rc HyperVApi::GetDefaultValue(int selection, std::u16string& value) {
-    constexpr std::u16string_view names[] = {
-        u"DefaultExternalDataRoot", u"DefaultVirtualHardDiskPath", u"MinimumMacAddress", u"MaximumMacAddress",
-        u"MinimumWWPNAddress",      u"MaximumWWPNAddress",         u"CurrentWWNNAddress", u"PrimaryOwnerName",
-        u"PrimaryOwnerContact",     u"BiosLockString"};
+    constexpr std::u16string_view names[] = {u"DefaultExternalDataRoot", u"DefaultVirtualHardDiskPath",
+                                             u"MinimumMacAddress",       u"MaximumMacAddress",
+                                             u"MinimumWWPNAddress",      u"MaximumWWPNAddress",
+                                             u"CurrentWWNNAddress",      u"PrimaryOwnerName",
+                                             u"PrimaryOwnerContact",     u"BiosLockString"};
     if (selection < 0 || selection >= static_cast<int>(std::size(names))) return rc::invalidParameter;
     std::vector<ManagementRef> settings;
     if (const Rc rc = EnumerateObjectsOfClass(u"Msvm_VirtualSystemManagementServiceSettingData", settings);

@@ -74,9 +74,9 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::ConnectiSCSITargets(vmFileLevelRestor
     isConnected_ = rc.ok();
     connected_ = std::move(request);
     for (const MountTargetNews& target : answer.targets)
-        if (dataSet.UpdateDiskStatus({.ShortName = target.name,
-                                      .connectionStatus = target.status,
-                                      .errorText = target.error})
+        if (dataSet
+                .UpdateDiskStatus(
+                    {.ShortName = target.name, .connectionStatus = target.status, .errorText = target.error})
                 .failed())
             ZAR_TRACE(TR_VMRESTFILE, "%s: nobody has asked for %s\n", __func__, target.name);
     for (MountDevice& device : answer.devices)
@@ -137,9 +137,8 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::UnmountDisks(vmFileLevelRestoreDataSe
     if (!answer.errorLog.empty()) dataSet.RemoteErrorLog = answer.errorLog;
     dataSet.exportRC = answer.exportRC;
     for (const MountTargetNews& target : answer.targets)
-        (void)dataSet.UpdateDiskStatus({.ShortName = target.name,
-                                        .connectionStatus = target.status,
-                                        .errorText = target.error});
+        (void)dataSet.UpdateDiskStatus(
+            {.ShortName = target.name, .connectionStatus = target.status, .errorText = target.error});
     if (rc.failed()) return rc;
     // It may have ended some of them.
     std::size_t left = 0;

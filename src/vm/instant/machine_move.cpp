@@ -164,7 +164,8 @@ void MachineMove::noteTask(const std::string& key, std::uint32_t percent) {
     if (record_.TaskName == key && record_.TaskState == percent) return;
     record_.TaskName = key;
     record_.TaskState = percent;
-    if (list_.save(record_).failed()) nlPrintf(2463, record_.NewVMName, typedPathOf(InstantRestoreList::path()));
+    if (list_.save(record_).failed())
+        nlPrintf(2463, record_.NewVMName, typedPathOf(InstantRestoreList::path()));
 }
 
 void MachineMove::tellMove(const host::TaskInfo* task) {

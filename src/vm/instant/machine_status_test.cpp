@@ -98,8 +98,9 @@ TEST_F(MachineStatus, tellsOfItsDisks) {
     EXPECT_TRUE(status.disks()[1].pathActive);
     EXPECT_EQ(status.disks()[1].iScsiName, "web-7");
     const std::string text = status.print();
-    for (const char* const part : {"Machinestate = SUSPENDED", "Disktype = Physical\nDiskMode = \"persistent\"",
-                                   "Disktype = RDM", "Address = \"10.0.0.1\""})
+    for (const char* const part :
+         {"Machinestate = SUSPENDED", "Disktype = Physical\nDiskMode = \"persistent\"", "Disktype = RDM",
+          "Address = \"10.0.0.1\""})
         EXPECT_NE(text.find(part), text.npos) << part;
 }
 

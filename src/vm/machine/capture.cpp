@@ -102,7 +102,7 @@ public:
     }
 
     template <class Value, class Part>
-    void operator()(std::string_view, Value Part::* member) {
+    void operator()(std::string_view, Value Part::*member) {
         const Part* const from = partOf(from_, member);
         if (!from) return;
         if constexpr (std::is_pointer_v<Value>)
@@ -199,7 +199,8 @@ Rc capture(VimBinding* binding, Reference vm, visdkVmDeviceOptions& options, Mac
             options.customAttributes = std::move(attributes);
     }
     Answer<ObjectContents> answer;
-    if (const Rc rc = visdk()->visdkGetObjectProperties(binding, vm, 0, paths, answer); rc.failed()) return rc;
+    if (const Rc rc = visdk()->visdkGetObjectProperties(binding, vm, 0, paths, answer); rc.failed())
+        return rc;
     (void)options.devices.store.keep(answer);  // the options point into it
     options.virtualSystemVersion = about.version;
     FirstFailure failure;

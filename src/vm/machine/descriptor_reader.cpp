@@ -229,7 +229,8 @@ Rc Reader::virtualSystemLine() {
     const std::string_view tag = in_.tag();
     if (tag == "krv:ArrayOfCustomAttributes") {
         std::vector<visdkCustomAttribute> attributes;
-        if (!list(tag, "krv:CustomAttribute", [&]() -> auto& { return attributes.emplace_back(); }))
+        if (!list(
+                tag, "krv:CustomAttribute", [&]() -> auto& { return attributes.emplace_back(); }))
             return {};
         for (visdkCustomAttribute& attribute : attributes)
             for (std::optional<std::string>* const text : {&attribute.name, &attribute.value})
@@ -253,7 +254,8 @@ Rc Reader::virtualSystemLine() {
     } else if (tag == "VirtualHardwareSection") {
         return hardware();
     } else {
-        ZAR_TRACE(TR_VMOVF, "ovfRetrieveVirtualSystemInfo(): Not processing Virtual System Info for line -> '%s'\n",
+        ZAR_TRACE(TR_VMOVF,
+                  "ovfRetrieveVirtualSystemInfo(): Not processing Virtual System Info for line -> '%s'\n",
                   in_.line());
     }
     return {};

@@ -110,8 +110,8 @@ void visdkVirtualDevice::alignVMDKDiskSize(ObjectStore& store, std::int32_t mega
     const std::int64_t size = capacity(), block = std::int64_t{megabytes} << 20;
     if (!disk || size <= 0 || block <= 0 || size % block == 0) return;
     const std::int64_t padding = block - size % block;
-    ZAR_TRACE(TR_VMDEV, "vmdk not aligned on a %dMB boundary, current size = %I64d new size = %I64d\n", megabytes,
-              size, size + padding);
+    ZAR_TRACE(TR_VMDEV, "vmdk not aligned on a %dMB boundary, current size = %I64d new size = %I64d\n",
+              megabytes, size, size + padding);
     paddingInBytes += padding;
     disk->capacityInKB = (size + padding) / 1024;
     if (disk->capacityInBytes) disk->capacityInBytes = store.keep(size + padding);

@@ -33,7 +33,7 @@ public:
 
     virtual bool isThere() const { return true; }
     virtual Rc begin(const clientOptions& options, MachineTask operation) = 0;
-    virtual void tellWhyNot() const {}  // it has not begun
+    virtual void tellWhyNot() const {}                                    // it has not begun
     virtual Rc list(const clientOptions& options, VmList& machines) = 0;  // all that it has
     virtual void end() {}
 };

@@ -39,13 +39,11 @@ struct HostObject {
 #include "vm/model/host_objects_table.h"
 #undef TYPE
 
-#define TYPE(name, base, ...)                            \
-    struct name : base {                                 \
-        static constexpr HostType code = HostType::name; \
-        HostType typeCode() const override {             \
-            return code;                                 \
-        }                                                \
-        __VA_ARGS__                                      \
+#define TYPE(name, base, ...)                               \
+    struct name : base {                                    \
+        static constexpr HostType code = HostType::name;    \
+        HostType typeCode() const override { return code; } \
+        __VA_ARGS__                                         \
     };
 #define HAS(type, name) type name{};
 #include "vm/model/host_objects_table.h"

@@ -272,8 +272,7 @@ Rc vmFileLevelRestore::connect(const BackupContents& backup) {
 Rc vmFileLevelRestore::WaitSomeTime(MessageNumber message) const {
     if (!testFlag(TEST_VMRESTORE_ASYNC_EVENT_DISABLE)) return {};
     constexpr int usual = 30;
-    const int seconds =
-        testFlag(TEST_VMFLR_WAIT) ? std::max(testFlagNumber(TEST_VMFLR_WAIT), usual) : usual;
+    const int seconds = testFlag(TEST_VMFLR_WAIT) ? std::max(testFlagNumber(TEST_VMFLR_WAIT), usual) : usual;
     tell(message, seconds);
     return psThreadDelay(std::chrono::seconds(seconds));
 }
@@ -312,7 +311,8 @@ void vmFileLevelRestore::tellVolumes() const {
     for (const vmFileLevelRestoreVolumeData& volume : dataSet_.Volumes) {
         const std::string &status = volume.VolumeMountStatus, &kind = volume.FileSystemType;
         if (status == volumeStatus::mounted) {
-            if (!isHere()) tell(26025, withoutControls(inWords(volume)), kind, withoutControls(volume.MountDir));
+            if (!isHere())
+                tell(26025, withoutControls(inWords(volume)), kind, withoutControls(volume.MountDir));
         } else if (status != volumeStatus::skipped) {
             tellWarning(nlMsgTextW(3150, withoutControls(volume.DeviceName), kind,
                                    withoutControls(volume.mountErrorText)));

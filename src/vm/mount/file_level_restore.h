@@ -35,7 +35,8 @@ vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup);
 enum class Steps : bool { silent, told };
 
 struct CleanupOf {
-    // What leads to the backup: a mount agent that was killed can't tell the server any more that it has ended.
+    // What leads to the backup: a mount agent that was killed can't tell the server any more that it has
+    // ended.
     std::vector<std::u16string> settings = {};
     bool isOld = false;  // it goes for its age alone
 };

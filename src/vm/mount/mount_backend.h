@@ -28,7 +28,7 @@ struct vmFileLevelRestoreParameter {
     std::string m_strExportParameter = {};  // the account that may read it over the network
     std::string asksForIt = {};             // another computer, and its number for it
     std::uint32_t askersMountID = 0;
-    bool isOnReplica = false;               // the server that has the backup stands in for the node's own
+    bool isOnReplica = false;  // the server that has the backup stands in for the node's own
 
     // Left by the steps of a mount: who attaches the disks, and what is on them.
     std::string m_strISCSIInitiatorName = {};

@@ -9,8 +9,8 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
-#include "vm/mount/codes.h"
 #include "vm/model/machine_folder.h"
+#include "vm/mount/codes.h"
 
 namespace zar {
 

@@ -35,7 +35,8 @@ std::u16string repositoryOf(const clientOptions& options, bool isOnReplica) {
     if (options.tcpServerAddress.empty()) return options.storage;
     const ReplServer* const replica = isOnReplica ? replicaOf(options) : nullptr;
     const std::u16string text = u"krv: ip=" + (replica ? replica->address : options.tcpServerAddress) +
-                                u" port=" + toUtf16(std::to_string(replica ? replica->tcpPort : options.tcpPort)) +
+                                u" port=" +
+                                toUtf16(std::to_string(replica ? replica->tcpPort : options.tcpPort)) +
                                 u" node=" + options.nodeName + u" pass=";
     return options.asNodeName.empty() ? text : text + u" as_node=" + options.asNodeName;
 }

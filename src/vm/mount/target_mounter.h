@@ -83,8 +83,8 @@ enum class IsMounted { no, yes, unknown };
 
 class vmFileLevelRestoreMounter : public WardelforVEMounter {
 public:
-    // rc::targetFailed when it can't be shown; `why` tells it, with what the agent has said. The error log has
-    // it, too. Else `why` tells which of its disks can't be.
+    // rc::targetFailed when it can't be shown; `why` tells it, with what the agent has said. The error log
+    // has it, too. Else `why` tells which of its disks can't be.
     Rc showDisks(const MountTarget& wanted, std::string& why) const;
     // The machine has its own disks now, or is gone: the server need not keep the backup for it.
     Rc letGo(const MountTarget& wanted, std::string& why) const;

@@ -158,10 +158,10 @@ Rc Run::planDisks() {
         }
         result = plans_[data->diskNumber].read(api_, backup_, *data);
     });
-    isComplete = isComplete || !plans_.empty() ||
-                 std::ranges::all_of(backup_.disks, [](const DiskRestoreData& disk) {
-                     return disk.diskObjInfo.status != 0;  // all were left out
-                 });
+    isComplete =
+        isComplete || !plans_.empty() || std::ranges::all_of(backup_.disks, [](const DiskRestoreData& disk) {
+            return disk.diskObjInfo.status != 0;  // all were left out
+        });
     if (result.ok() && !isComplete) result = rc::backupIncomplete;
     if (result == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
     return result;

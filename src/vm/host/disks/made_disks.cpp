@@ -14,7 +14,7 @@ namespace {
 
 // Named by what the file is: by its number and when it was made, or by what libvirt knows a volume by.
 std::string noteOf(virConnect* connection, const std::string& file) {
-    struct statx about{};
+    struct statx about {};
     if (statx(AT_FDCWD, file.c_str(), 0, STATX_TYPE | STATX_INO | STATX_BTIME, &about) < 0) return "";
     std::string name;
     if (S_ISREG(about.stx_mode)) {
