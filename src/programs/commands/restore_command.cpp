@@ -665,7 +665,7 @@ private:
 
     // What people could take for more than it is. `made`: folders that came for others.
     void tellOfResult(Rc result, std::uint32_t restored, unsigned made) {
-        if (result.ok() && tellOfDatabases(Came::rest)) console_.noteLeftOut();
+        if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
         const bool isSome = result.ok() || restored > made;
         if (isSome) tellOfParts();
