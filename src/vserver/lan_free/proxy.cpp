@@ -149,10 +149,15 @@ private:
         bool ssl = false;
         CommObject agent;
         Received<verb::IdentifyResp> agentIdentity;
-        const bool hasAgent = askAgent(agent, agentIdentity, address, port, ssl).ok();
-        if (!hasAgent) {  // the client knows the server, too
+        bool hasAgent = askAgent(agent, agentIdentity, address, port, ssl).ok();
+        if (!hasAgent) {
             nlPrintf(26451, placeOfAgent());
             nextTry_ = Clock::now() + betweenTries;
+        }
+        // The agent's server may be another one than the client's.
+        const bool byNetwork = options_.commMethod == static_cast<std::uint32_t>(CommMethod::tcpip) ||
+                               options_.commMethod == static_cast<std::uint32_t>(CommMethod::v6Tcpip);
+        if (!hasAgent || (byNetwork && !options_.tcpServerAddress.empty())) {
             address = options_.tcpServerAddress;
             port = static_cast<std::uint16_t>(options_.tcpPort);
             ssl = optGetCurrentOptions()->ssl;
@@ -176,7 +181,13 @@ private:
         if (rc = server_.receiveVerb(answer); rc.failed()) return rc;
         if (answer.read(identity).failed()) return refuseVerb(server_, answer, verb::IdentifyResp::code);
         serverFunctions_ = identity.funcMap;
-        salt_ = identity.salt;
+        salt_ = serverSalt_ = identity.salt;
+        if (hasAgent && !isOfServer(*agentIdentity)) {
+            nlPrintf(26451, placeOfAgent());
+            nextTry_ = Clock::now() + betweenTries;
+            hasAgent = false;
+        }
+        agentIsKnown_ = hasAgent;
         server_.text.serverCharSet = client_.line().text.serverCharSet = identity.charSet;
         // Without an agent it takes that one's part.
         rc = vscuSendSAIdentifyResponse(client_, hasAgent ? *agentIdentity : identity,
@@ -232,6 +243,12 @@ private:
         options.commRestartDuration = 0;
         options.useLargeBuffers = true;
         return options;
+    }
+
+    // A server and its agents work with one folder, and have the salt that lies there.
+    bool isOfServer(const verb::IdentifyResp& agent) const {
+        return !agent.funcMap.has(verb::saltedKeys) || !serverFunctions_.has(verb::saltedKeys) ||
+               agent.salt == serverSalt_;
     }
 
     // Who it is, which the client hears, and where its server is.
@@ -525,6 +542,16 @@ private:
     Rc signOnToAgent() {
         constexpr std::uint8_t scheduled = 5, general = 4;
         const std::uint8_t type = as_.sessionType == scheduled ? general : as_.sessionType;
+        if (!agentIsKnown_) {  // it has come later
+            CommObject agent;
+            Received<verb::IdentifyResp> identity;
+            std::u16string address;
+            std::uint16_t port = 0;
+            bool ssl = false;
+            if (const Rc rc = askAgent(agent, identity, address, port, ssl); rc.failed()) return rc;
+            if (!isOfServer(*identity)) return rc::refused;
+            agentIsKnown_ = true;
+        }
         if (const Rc rc = DoLogon(agentOptions(), type, agent_); rc.failed()) return rc;
         agentIsGone_ = false;
         return BeginNamedThread(
@@ -559,6 +586,7 @@ private:
         agent_->abort();
         fromAgent_.join();
         agent_.reset();
+        agentIsKnown_ = false;
         openAtAgent_ = endedByClient_ = 0;
     }
 
@@ -715,6 +743,7 @@ private:
     } as_;
     Secret clientKey_;  // of the client's session with the server
     std::uint8_t clientCipher_ = 0;
+    verb::KeySalt serverSalt_{};
     std::optional<verb::KeySalt> salt_;  // of the server, when the client uses it, or the client's own
     bool saltIsOwn_ = false;
 
@@ -735,6 +764,7 @@ private:
     std::atomic<int> openAtAgent_{0};  // transactions and restores
     std::atomic<bool> restoresFromAgent_{false};
     std::atomic<int> endedByClient_{0};   // and still to be answered
+    bool agentIsKnown_ = false;           // as one of this server
     bool told_ = false, warned_ = false;  // that data takes the direct way, or why it can't
 
     bool policyComes_ = false;  // of the thread that hears the server
