@@ -457,6 +457,8 @@ Rc Client::openStore(const std::u16string& storage) {
     if (isMissing && isSomebodyElses(folder, folder)) return rc::accessDenied;  // what it would lie in
     if (isMissing && isStoreGone(folder)) return rc::notFound;
     if (const Rc rc = store.open(); rc.failed()) return console_.refuse(rc, storage);
+    const std::string strange = restores_ ? strangeStoreText(folder, store.linuxName()) : "";
+    if (!strange.empty()) return console_.refuse(rc::accessDenied, strange);
     if (onlyReads_) return {};
     if (!(isMissing && store.isNew()) && isSomebodyElses(folder, store.linuxName())) return rc::accessDenied;
     const std::string held = heldPartText(store.nameOf({}));

@@ -139,6 +139,8 @@ private:
     void doubtStore(std::u16string_view node);
     void doubt(const std::string& help = {});
     bool isSomebodyElses(const std::string& folder, const std::string& opened);
+    std::string exchangedStoreText(const std::string& folder, const std::string& opened) const;
+    std::string strangeStoreText(const std::string& folder, const std::string& opened) const;
     bool isStoreGone(const std::string& folder);
     Rc signOn(SessionObject& session);
 

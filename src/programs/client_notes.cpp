@@ -409,23 +409,33 @@ void Client::tellOtherWriters(const ServerCorrTable& fileSpaces) {
 // --- Owners ---
 
 // Who may change the folder around a store can put an open one of his in its place, and read what comes.
-static std::string exchangedStoreText(const StoresOfHome& stores, const std::string& folder,
-                                      const std::string& opened) {
-    const StoreFacts facts = stores.facts();
+std::string Client::exchangedStoreText(const std::string& folder, const std::string& opened) const {
+    const StoreFacts facts = StoresOfHome(home_).facts();
     const StoreFact* const known = facts.find("at", folder);
     if (!known || known->store == StoresOfHome::toBeAsked || known->store == StoresOfHome::identityOf(opened))
         return {};
     const std::string owner = otherOwning(opened);
-    if (owner.empty()) return {};
+    if (owner.empty()) return strangeStoreText(folder, opened);
     return "Backups of " + owner + " lie in " + folder + " now, in the place of yours, and " + owner +
            " could read there what you add. Yours may lie beside them; let -storage name a folder that "
-           "nobody else can exchange. If you want to share that one, type: sed -i " +
-           forShell("\\: at " + folder + "$:d") + ' ' + forShell(stores.file());
+           "nobody else can exchange. If you want to share that one, type: " +
+           KnownStores(home_).forgetFolderCommand(folder);
+}
+
+// So can a disk that is mounted where theirs was, and what it brings back could be anybody's.
+std::string Client::strangeStoreText(const std::string& folder, const std::string& opened) const {
+    if (KnownStores::look(opened).failed() ||
+        !StoresOfHome(home_).facts().isStrangeAt(folder, StoresOfHome::identityOf(opened)))
+        return {};
+    return "Other backups lie in " + folder +
+           " now, in the place of yours, and have never been used here: their disk may be somebody else's. "
+           "If they are to be used, type: " +
+           KnownStores(home_).forgetFolderCommand(folder);
 }
 
 // Its owner could read what is added, and change it.
 bool Client::isSomebodyElses(const std::string& folder, const std::string& opened) {
-    const std::string text = exchangedStoreText(StoresOfHome(home_), folder, opened);
+    const std::string text = exchangedStoreText(folder, opened);
     if (!text.empty()) console_.fail(text);
     if (!text.empty()) return true;
     const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(opened));

@@ -217,14 +217,18 @@ std::string KnownStores::goneText(const std::string& folder) {
 }
 
 std::string KnownStores::beginAnewText(const std::string& folder) const {
+    return "\nIf they are gone for good, or another disk takes turns with theirs, this lets new ones "
+           "begin: " +
+           forgetFolderCommand(folder);
+}
+
+std::string KnownStores::forgetFolderCommand(const std::string& folder) const {
     std::string pattern;
     for (const char letter : folder) {
         if (std::string_view("\\[*^$:").find(letter) != std::string_view::npos) pattern += '\\';
         pattern += letter;
     }
-    return "\nIf they are gone for good, or another disk takes turns with theirs, this lets new ones "
-           "begin: " +
-           forgetCommand("\\: at " + pattern + "$:d");
+    return forgetCommand("\\: at " + pattern + "$:d");
 }
 
 std::string KnownStores::forgetCommand(const std::string& pattern) const {

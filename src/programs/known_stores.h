@@ -50,6 +50,8 @@ public:
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
     std::string beginAnewText(const std::string& folder) const;
+    // ... after which the backups in a folder count as if this home had had none there.
+    std::string forgetFolderCommand(const std::string& folder) const;
     // Takes the lines that match out of what the home knows, for people to type.
     std::string forgetCommand(const std::string& pattern) const;
     // Somebody could exchange root's backups there; else empty.

@@ -148,6 +148,12 @@ bool StoreFacts::isOwn(std::string_view store, std::u16string_view node) const {
            std::ranges::any_of(*this, [&](const auto& fact) { return fact.isAboutSame(own); });
 }
 
+bool StoreFacts::isStrangeAt(std::string_view folder, std::string_view store) const {
+    const StoreFact* const known = find("at", folder);
+    return known && known->store != StoresOfHome::toBeAsked && known->store != StoresOfHome::withoutKey &&
+           known->store != store && !knows(store);
+}
+
 bool StoreFacts::isEarlier(std::string_view name, std::uint64_t next) const {
     const StoreFact* const seen = find("seen", name);
     return seen && next < seen->number;

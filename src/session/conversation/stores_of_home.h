@@ -46,6 +46,8 @@ public:
     bool knows(std::string_view store) const;
     // Whether this home has begun the backups of this node; without one, the whole store.
     bool isOwn(std::string_view store, std::u16string_view node = {}) const;
+    // Whether it lies where this home has had another one, and was never used by it.
+    bool isStrangeAt(std::string_view folder, std::string_view store) const;
     // Somebody has put an earlier state in the place of a store: what came since is not in it.
     bool isEarlier(std::string_view name, std::uint64_t next) const;
     void put(StoreFact fact);  // in the place of what was known of the same
