@@ -104,7 +104,7 @@ TEST_F(SystemState, returnsOntoTheMachineInOrder) {
     EXPECT_FALSE(machine.exists("velk.sys"));
     machine.write("etc/shop/stock", "13 pears");
     sent = backUp();
-    EXPECT_EQ(sent[u"SHOP"], std::pair(4, 1));
+    EXPECT_EQ(sent[u"SHOP"], std::pair(4, 2));  // the folder with the prices is a new one each time
     EXPECT_EQ(sent[u"SYSFILES"].second, 0);
     EXPECT_EQ(sent[u"ACCOUNTS"], std::pair(2, 0));
 
@@ -229,7 +229,7 @@ TEST_F(SystemState, keepsTheOthersWhenSingleObjectsAreBackedUp) {
     backUp();
     machine.write("srv/prices", "dear");
     machine.write("etc/app/conf", "now");
-    EXPECT_EQ(backUp({u"shop"})[u"SHOP"].second, 1);
+    EXPECT_EQ(backUp({u"shop"})[u"SHOP"].second, 2);
     SystemStateRestore restore(session);
     ASSERT_EQ(bring(restore, {}, u"C:\\then\\"), Rc()) << engine.shown();
     EXPECT_EQ(machine.read("then/velk.sys/SHOP/prices"), "dear");
