@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cctype>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -169,10 +170,19 @@ std::uint64_t diskOf(const struct statx& facts) {
     return makedev(facts.stx_dev_major, facts.stx_dev_minor);
 }
 
-// What snapshots show, by device numbers.
+// A device number is given again as soon as its file system is gone.
+using FileSystemId = std::pair<std::uint64_t, std::uint64_t>;
+FileSystemId fileSystemOf(const struct statx& facts, const Descriptor& opened) {
+    struct statfs kind {};
+    std::uint64_t own = 0;
+    if (fstatfs(opened.number(), &kind) == 0) std::memcpy(&own, &kind.f_fsid, sizeof own);
+    return {diskOf(facts), own};
+}
+
+// What snapshots show.
 struct ShownDisks {
     std::mutex mutex;
-    std::map<std::uint64_t, bool> arePassing;
+    std::map<FileSystemId, bool> arePassing;
     std::atomic<unsigned> changes{0};
 };
 ShownDisks shownDisks;
@@ -244,7 +254,7 @@ bool isOnPassingDisk(const Descriptor& folder) {
     if (!isPassing(folder)) return false;
     if (mountOf(folder.number()) || ObjectRef(folder.number(), true).status(its) != 0) return true;
     const std::lock_guard lock(shownDisks.mutex);  // a snapshot is mounted nowhere
-    const auto shown = shownDisks.arePassing.find(diskOf(its));
+    const auto shown = shownDisks.arePassing.find(fileSystemOf(its, folder));
     return shown == shownDisks.arePassing.end() || shown->second;
 }
 
@@ -255,10 +265,11 @@ bool isForPassingDisk(const std::string& path) {
 
 void showsLive(const std::string& part, const std::string& live) {
     struct statx facts;
-    if (ObjectRef(part.c_str()).status(facts) != 0) return;
-    const Descriptor folder = openNearest(live);
+    const ObjectRef top(part.c_str());
+    if (top.status(facts) != 0) return;
+    const Descriptor shown = top.open(), folder = openNearest(live);
     const std::lock_guard lock(shownDisks.mutex);
-    shownDisks.arePassing[diskOf(facts)] = isPassing(folder);
+    shownDisks.arePassing[fileSystemOf(facts, shown)] = isPassing(folder);
     ++shownDisks.changes;
 }
 
@@ -280,7 +291,7 @@ bool givesRights(const ObjectRef& object) {
         ObjectRef(path.c_str()).status(live) == 0 && diskOf(live) == disk && live.stx_ino == facts.stx_ino;
     const std::lock_guard lock(shownDisks.mutex);
     lastChange = shownDisks.changes;
-    const auto shown = shownDisks.arePassing.find(disk);
+    const auto shown = shownDisks.arePassing.find(fileSystemOf(facts, opened));
     const bool isShown = !isLive && shown != shownDisks.arePassing.end();
     return givesSome = !(isShown ? shown->second : isPassing(opened));
 }

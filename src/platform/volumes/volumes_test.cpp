@@ -62,6 +62,7 @@ TEST(Volumes, giveNoRightsOnceTheyAreTakenAway) {
     const int looked = withMount(
         "tmpfs", disk,
         [&] {
+            showsLive(box.folder(), box.folder());  // the last answer was for another disk with this number
             std::filesystem::create_directory(disk + "/folder");
             std::ofstream(disk + "/folder/program") << "runs";
             const Descriptor folder(open((disk + "/folder").c_str(), O_PATH | O_CLOEXEC));
