@@ -200,7 +200,7 @@ Rc makeReadyToWrite(DataHandle& object) {
 // The folder that an entry belongs to, or one above it, was not where it should be: nobody has asked whose
 // the one is that has its name later, and nothing comes into that.
 void noteElsewhere(const std::u16string& folder, Rc rc, RestoreFolders& folders) {
-    if (rc == rc::directoryExpected) static_cast<void>(folders.isNoFolder(folder));
+    if (rc == rc::directoryExpected) folders.isNoFolder(folder);
     if (rc == rc::folderExchanged || rc == rc::pathNotFound || rc == rc::accessDenied)
         folders.know(folder, nullptr);
 }

@@ -315,10 +315,10 @@ void RestoreFolders::forget(View path) {
     open_.erase(std::u16string(withoutEnd(path)));
 }
 
-Rc RestoreFolders::isNoFolder(View path) {
-    if (followsLinks_) return rc::directoryExpected;
+void RestoreFolders::isNoFolder(View path) {
+    if (followsLinks_) return;
     const std::lock_guard guard(mutex_);
-    return refuse(withoutEnd(path), rc::directoryExpected);
+    static_cast<void>(refuse(withoutEnd(path), rc::directoryExpected));
 }
 
 void RestoreFolders::know(View path, HANDLE folder) {

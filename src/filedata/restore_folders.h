@@ -57,7 +57,7 @@ public:
     // As the restore has left it. Null: nothing goes there.
     void know(std::u16string_view path, HANDLE folder);
     // Something else stands there: what is in it in the backup stays out, whatever has its name later.
-    Rc isNoFolder(std::u16string_view path);
+    void isNoFolder(std::u16string_view path);
 
     // Of those in the destination that it makes nobody knows yet who may enter them: each is for the owner of
     // what came into it alone, unless its own entry comes as well.
