@@ -11,19 +11,16 @@
 namespace zar {
 namespace {
 
-// In quotes, or all that stands there: half a command would do something else.
+// In quotes, or all that stands there: half a command would do something else. So is a command whose program
+// alone has quotes, as one with a blank in its path does.
 Rc readCommand(OptionValue& value, std::u16string& command) {
     if ((value.source & unprovenServer)) return rc::serverOptionRefused;
     std::u16string_view text = value.text;
     text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
     text = text.substr(0, text.find_last_not_of(u' ') + 1);
-    const bool quoted = text.starts_with(u'"') || text.starts_with(u'\'');
-    if (!quoted && text.find(u' ') != text.npos) {
-        command = text;
-        value.text = {};
-    } else if (const Rc rc = optReadWord(value.text, command); rc.failed()) {
-        return rc;
-    }
+    if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
+    if (value.text.find_first_not_of(u' ') != text.npos) command = text;
+    value.text = {};
     const bool fits = command.size() <= static_cast<std::size_t>(value.row.reading.maximum);
     return fits ? rc::success : rc::optionInvalid;
 }
