@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "disks/vhdx/disk_chain.h"
 #include "vm/described/codes.h"
 #include "vm/described/folder_host.h"
 
@@ -185,7 +186,7 @@ Rc HyperVApi::ReadSettings(const ManagementObject& settings, WMIVM& machine, Clu
     machine.configFilePath = machine.ConfigDir + u'\\' + file;
     if (hostVersion == HyperVHost::server2016)
         machine.ConfigVMRSFilePath =
-            machine.configFilePath.substr(0, machine.configFilePath.rfind(u'.')) + u".vmrs";
+            spelledHere(machine.configFilePath.substr(0, machine.configFilePath.rfind(u'.')) + u".vmrs");
     return {};
 }
 

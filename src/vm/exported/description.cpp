@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/text/bytes.h"
+#include "base/text/strings.h"
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/vhdx_guid.h"
 #include "platform/text/text.h"
@@ -225,8 +226,8 @@ Rc readConfigurationFiles(vmAPISendData& api, const BackupContents& backup, cons
     bool found = false;
     for (const vmQueryEntry& member : members)
         for (const std::u16string& file : {whole, stem + u".vmrs"}) {
-            if (member.ll != u'\\' + file.substr(name)) continue;
-            ConfigurationFile& one = files.emplace_back(file);
+            if (StriCmp(member.ll, u'\\' + file.substr(name)) != 0) continue;
+            ConfigurationFile& one = files.emplace_back(whole.substr(0, name) + member.ll.substr(1));
             if (const Rc rc = readObject(api, member.objId, one.bytes); rc.failed()) return rc;
             found = found || file == whole;
         }

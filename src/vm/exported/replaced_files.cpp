@@ -64,7 +64,7 @@ public:
         const std::u16string& configuration = present_.configuration;
         for (const std::u16string_view ending : {u".vmcx", u".vmrs", u".xml"})
             if (!configuration.empty())
-                add(configuration.substr(0, configuration.rfind(u'.')) + std::u16string(ending));
+                add(spelledHere(configuration.substr(0, configuration.rfind(u'.')) + std::u16string(ending)));
         return std::move(files_);
     }
 
