@@ -181,9 +181,12 @@ bool isPolicies(const SystemObjectJob& job) {
     return job.object.code == systemObject::sysvol;
 }
 
-Rc foldersOf(SystemObjectJob& job, std::vector<std::u16string>& folders) {
+Rc foldersOf(const SystemObjectJob& job, std::vector<std::u16string>& folders) {
     std::vector<ReplicaFolder> found;
-    const DWORD error = std::static_pointer_cast<ReplicaBackup>(job.service)->folders(found);
+    ReplicaBackup asked;  // nothing was prepared for who only wants to know
+    DWORD error = job.service ? 0 : asked.begin(replicaFlags::backup);
+    if (error == 0)
+        error = (job.service ? *std::static_pointer_cast<ReplicaBackup>(job.service) : asked).folders(found);
     for (const ReplicaFolder& one : found)
         if (one.isSysvol == isPolicies(job)) folders.push_back(one.path);
     return TransWin32Err(error);
@@ -208,6 +211,7 @@ Rc scan(SystemObjectJob& job) {
         job.files.push_back({folder});
         names += toUtf8(folder) + '\n';
     }
+    if (!job.service) return rc;
     if (rc.ok()) rc = beginExport(job);
     if (rc.ok())
         rc = replaceFile(job.exported() + std::u16string(folderNames),

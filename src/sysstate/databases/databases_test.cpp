@@ -166,7 +166,9 @@ back       echo "$HOW" >#/how
     for (const auto& c : cases) {
         const SystemObject* const object = find(objects, c.keyword);
         ASSERT_TRUE(object);
-        SystemObjectJob backup(*object), restore(*object);
+        SystemObjectJob shown(*object), backup(*object), restore(*object);
+        EXPECT_EQ(object->scan(shown), Rc());  // as a list of what there is
+        EXPECT_EQ(shown.files.size(), 1u);
         ASSERT_EQ(object->prepare(backup), Rc());
         ASSERT_EQ(object->scan(backup), Rc());
         ASSERT_EQ(backup.files.size(), 2u);
