@@ -21,6 +21,7 @@
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
 #include "system/machine/cluster.h"
+#include "system/machine/file_subsystem.h"
 #include "system/paths/system_state_names.h"
 #include "wire/data_verbs.h"
 
@@ -186,6 +187,25 @@ node      )" << toUtf8(computerName()) << "\n";
     EXPECT_EQ(restore.activate([](const SystemObjectJob& job, Rc rc) { EXPECT_EQ(rc, Rc()) << job.said; }),
               Rc());
     EXPECT_TRUE(std::filesystem::exists(machine.machine().file("loaded")));
+}
+
+// Also those that any program can read, which its service has no place for.
+TEST_F(SystemState, hasAllFilesOfAnAuthority) {
+    std::string text =
+        "database  certificates\nrunning   test -e #/runs\nfile      #/ca.edb\ndynamic   #/list\n";
+    for (std::size_t at = 0; (at = text.find('#')) != text.npos;)
+        text.replace(at, 1, machine.linuxPath("certs"));
+    std::ofstream(machine.machine().file("outside/certificates")) << text;
+    ASSERT_EQ(current<FileSubsystem>()->libraries.load(SystemLibrary::certificates), Rc());
+    for (const char* file : {"certs/runs", "certs/ca.edb", "certs/list"}) machine.write(file, "then");
+    EXPECT_EQ(backUp({u"CERTSERVERDB"})[u"CERTSERVERDB"], std::pair(2, 2));
+    for (const char* file : {"certs/ca.edb", "certs/list"}) machine.write(file, "changed since");
+    std::filesystem::remove(machine.linuxPath("certs/runs"));
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {u"CERTSERVERDB"}, std::nullopt), Rc()) << engine.shown();
+    EXPECT_EQ(restore.activate([](const SystemObjectJob& job, Rc rc) { EXPECT_EQ(rc, Rc()) << job.said; }),
+              Rc());
+    EXPECT_EQ(machine.read("certs/ca.edb") + machine.read("certs/list"), "thenthen");
 }
 
 // Whoever removes logs once they are saved must not take a backup for whole that has lost a file.

@@ -124,17 +124,22 @@ Rc SystemStateRestore::makeStaging() {
     return {};
 }
 
-// The service has a place for each kind of its files.
+// The service has a place for each kind of its files. Those that any program can read have no kind, as all
+// files of other objects.
 Rc SystemStateRestore::listDatabase(const SystemStateObject& object) {
+    std::vector<ServiceDatabaseFile> files;
+    bool isDatabase = false;
     const SessionLock lock(*session_);
-    return listGroupFiles(*session_, leader_.fsID, object.id,
-                          [&](const std::u16string&, const BackupObject& file) {
-                              const std::size_t bar = file.hl.find(u'|');
-                              if (file.attrib.dep.objFileType == 0 || bar == npos || bar < 2) return;
-                              const std::u16string drive{file.hl[bar - 2], u':'};  // of "\\\\PC1\\C$"
-                              databases_[object.keyword].push_back(
-                                  {drive + file.hl.substr(bar + 1) + file.ll, file.attrib.dep.objFileType});
-                          });
+    const Rc rc = listGroupFiles(
+        *session_, leader_.fsID, object.id, [&](const std::u16string&, const BackupObject& file) {
+            const std::size_t bar = file.hl.find(u'|');
+            if (bar == npos || bar < 2) return;
+            const std::u16string drive{file.hl[bar - 2], u':'};  // of "\\\\PC1\\C$"
+            files.push_back({drive + file.hl.substr(bar + 1) + file.ll, file.attrib.dep.objFileType});
+            isDatabase = isDatabase || file.attrib.dep.objFileType != 0;
+        });
+    if (isDatabase) databases_[object.keyword] = std::move(files);
+    return rc;
 }
 
 Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {
