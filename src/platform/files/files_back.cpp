@@ -28,12 +28,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-fs::path namedBelow(std::u16string_view name) {
-    std::string path = toUtf8(name);
-    std::ranges::replace(path, '\\', '/');
-    return path;
-}
-
 fs::path linuxPath(std::u16string_view path) {
     return std::string(LinuxPath(path).view());
 }
@@ -52,7 +46,7 @@ class Returning {
 public:
     explicit Returning(FilesBack& back)
         : back_(back), from_(linuxPath(back.from)), to_(linuxPath(back.to)), before_(linuxPath(back.before)) {
-        for (const std::u16string& name : back.except) except_.push_back(namedBelow(name));
+        for (const std::u16string& name : back.except) except_.push_back(linuxPath(name));
         numbers_ = changedNumbers(from_ / "etc", to_ / "etc");
     }
 
@@ -72,12 +66,12 @@ public:
 private:
     void fail(const fs::path& name, DWORD error) {
         if (error_ == 0) error_ = error;
-        back_.problems += "/" + name.string() + ": " + std::string(errorText(error)) + "\n";
+        back_.problems += (to_ / name).string() + ": " + std::string(errorText(error)) + "\n";
     }
     void failed(const fs::path& name, int why) {
         if (error_ == 0) error_ = errorFromErrno(why);
         back_.problems +=
-            "/" + name.string() + ": " + std::error_code(why, std::generic_category()).message() + "\n";
+            (to_ / name).string() + ": " + std::error_code(why, std::generic_category()).message() + "\n";
     }
 
     // `place` is in a directory that is held: whoever owns it may put a link there at any moment.
@@ -136,7 +130,7 @@ private:
         }
         const fs::path held = inside.path();
         if (holdsBackups(held)) {
-            back_.problems += "/" + name.string() + " stays as it is: newer backups need it.\n";
+            back_.problems += (to_ / name).string() + " stays as it is: newer backups need it.\n";
             return;
         }
         const ObjectRef object(inside.number(), true);
@@ -199,7 +193,7 @@ std::string closeToEverybody(const std::string& folder) {
 
 DWORD FilesBack::bring(std::u16string_view name) {
     Returning returning(*this);
-    returning.bring(namedBelow(name));
+    returning.bring(linuxPath(name));
     return returning.error();
 }
 

@@ -33,6 +33,11 @@ TEST(FilesBack, replaceWhatDiffersAndKeepWhatWas) {
                  {"before/etc/folder/file", "now, longer"}};
     for (const auto& file : files) EXPECT_EQ(machine.read(file.name), file.content) << file.name;
     EXPECT_FALSE(machine.exists("before/etc/app/new"));
+
+    // Names that Windows paths write in another way.
+    machine.write("back/srv/a \"b\"?/file", "then");
+    EXPECT_EQ(back.bring(windowsPathOf(machine.linuxPath("srv/a \"b\"?")).substr(3)), 0u) << back.problems;
+    EXPECT_EQ(machine.read("srv/a \"b\"?/file"), "then");
 }
 
 TEST(FilesBack, goNowhereThroughLinksOfOthers) {
