@@ -29,7 +29,9 @@ constexpr std::uint16_t noTargetService = 9;  // FileSpaceFacts::tsaType
 
 // Why the file system must not be backed up under this node's name.
 Rc refusal(const fileSpec_t& spec, const ClientCorrEntry& entry) {
-    if (spec.objType == systemObject::group) return {};  // of things that have their files anywhere
+    // Of things that have their files anywhere, and are asked about each.
+    const bool isVirtual = !spec.space->origFsName.empty() && spec.driveLetter == 0;
+    if (spec.objType == systemObject::group || isVirtual) return {};
     const fsStatInfo_t& info = entry.info;
     const bool hasLetter = spec.driveLetter != 0, isOfCluster = info.isClusterDisk || isDeviceOfCluster(spec);
     if (psUseClusterNodeName()) {
