@@ -399,7 +399,7 @@ void Client::Watcher::catalogueDamaged() {
 
 std::string Client::store() const {
     const Options options = optGetCurrentOptions();
-    const std::lock_guard lock(hostMutex_);
+    const std::lock_guard lock(signOnMutex_);
     const std::string place = !set_.empty() ? "in " + set_
                               : options->commMethod == CommMethod::tsMem
                                   ? "in " + typedPathOf(options->storage)
@@ -680,11 +680,12 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session,
     if (!opened) return rc::noMemory;
     opened->routines.asksFirst = questions;
     opened->attr.expressLifted = true;
-    // The node gets a new password with that, which later sessions know.
-    if (const std::u16string administrator = std::exchange(userId_, {}); !administrator.empty()) {
-        opened->attr.signOnWithUserId = true;
-        opened->attr.userId = administrator;
+    {
+        // The node gets a new password with that, which later sessions know.
+        const std::lock_guard lock(signOnMutex_);
+        opened->attr.userId = std::exchange(userId_, {});
     }
+    opened->attr.signOnWithUserId = !opened->attr.userId.empty();
     opened = kept(std::move(opened));
     const Options options = optGetCurrentOptions();
     prompts_.mayBeOther = onlyReads_ && !machine_.empty() && machine_ != options->nodeName &&
@@ -700,7 +701,7 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session,
         return openSession(session, questions);
     }
     {
-        const std::lock_guard lock(hostMutex_);
+        const std::lock_guard lock(signOnMutex_);
         host_ = placeOfServer(*opened).host;
     }
     session = std::move(opened);

@@ -155,12 +155,12 @@ private:
     bool takes_ = false;                 // backups for its own, and deletes them, say
     bool asksNobody_ = false;            // as a service, where it would ask before it replaces something
     std::u16string machine_, fromNode_;  // were typed
-    std::u16string userId_;              // likewise; until it has signed on
     std::u16string whose_;
     std::vector<std::u16string> others_;
     std::string set_;
-    mutable std::mutex hostMutex_;
-    std::string host_;  // that answered: a fail-over server, too
+    mutable std::mutex signOnMutex_;  // guards the next two
+    std::u16string userId_;           // was typed; until it has signed on
+    std::string host_;                // that answered: a fail-over server, too
     WriterExclusions exclusions_;
     Engine engine_;
     std::optional<CrashReports> crashReports_;

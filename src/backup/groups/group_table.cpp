@@ -41,6 +41,7 @@ void gtBuildGroupFileSpec(fileSpec_t& spec, std::u16string_view fsName, std::u16
 
 Rc gtCheckAddGroup(SessionObject& session, RequestGroups& groups, const fileSpec_t& group,
                    const attrib_t& attrib, std::uint64_t& id) {
+    const SessionLock held(session);
     const std::lock_guard lock(groups.mutex);
     std::u16string_view name = group.ll;
     if (name.starts_with(u'\\')) name.remove_prefix(1);
@@ -89,6 +90,7 @@ Rc baOpenGroup(SessionObject& session, baSpec& request, const GroupLeader& leade
 
 Rc baCloseGroup(SessionObject& session, const GroupLeader& leader, RequestGroups& groups,
                 std::vector<ListedAttributes> now) {
+    const SessionLock held(session);
     const std::lock_guard guard(groups.mutex);
     if (groups.id == 0) return rc::invalidParameter;
     if (!groups.files.empty())

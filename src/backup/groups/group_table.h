@@ -39,7 +39,7 @@ Rc BuildAttribList(FileList& list, std::vector<ListedAttributes>& attributes);
 Rc gtCheckGroupAttribs(std::vector<ListedAttributes> before, std::vector<ListedAttributes> now);
 
 struct RequestGroups {
-    std::mutex mutex;                           // guards the tables
+    std::mutex mutex;                           // guards the tables; taken after the session
     std::vector<groupMemberRec> groups, prior;  // prior: members of the last complete group of the name
     std::uint64_t id = 0;                       // of the request's own group, while it is open
     std::vector<ListedAttributes> files;        // empty: they need not stay as they are
