@@ -11,11 +11,10 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
-#include "programs/stored_objects.h"
-#include "restore/choosing/selection.h"
 #include "session/session.h"
 #include "settings/option_ids.h"
 #include "system/paths/operands.h"
+#include "verbs/high_level_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_restore.h"
@@ -24,10 +23,11 @@
 namespace zar {
 namespace {
 
-std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>& session) {
+std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>& session,
+                                            const dsDate& pitDate = {}) {
     std::vector<VssStoredBackup> found;
     const SessionLock lock(*session);
-    if (vssQueryBackup(*session, {}, found).failed()) found.clear();
+    if (vssQueryBackup(*session, {.pitDate = pitDate}, found).failed()) found.clear();
     std::erase_if(found, [](const VssStoredBackup& one) {
         return one.component.usage != VSS_UT_USERDATA || one.component.writerName == writerName::fileSystem;
     });
@@ -37,17 +37,16 @@ std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>
 }
 
 // The ordinary backups have it, too, when nobody has saved it by itself for a day.
-bool comesWithItsFolder(SessionObject& session, const std::u16string& place) {
+bool comesWithItsFolder(SessionObject& session, const std::u16string& place, ObjState state,
+                        const dsDate& pitDate) {
     const SessionLock lock(session);
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     fileSpec_t spec;
     if (server.load().failed() || parseRestOperand(place, server, spec).failed()) return false;
-    const Selection selection({.named = spec, .contents = Selection::Contents::none});
-    bool isThere = false;
-    (void)forEachMeant(session, spec, selection, {}, ObjState::active,
-                       [&](const BackupObject&) { isThere = true; });
-    return isThere;
+    FoundVersion version;
+    (void)hlQryNewestBackup(session, {.spec = spec, .objState = state, .pitDate = pitDate}, version);
+    return version.found();
 }
 
 }  // namespace
@@ -93,7 +92,7 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
 
 bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console,
-                          const CommandLine& line) {
+                          const CommandLine& line, const dsDate& pitDate) {
     const std::string machine = line.machine.empty() ? "" : forShell(toUtf8(line.machine) + ':') + ' ';
     // Documents that can't be read, for want of their key, say nothing of the files that came back.
     GlobalRC* const status = globalRC();
@@ -101,7 +100,12 @@ bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
     std::vector<std::u16string> told;
     bool isAnyMissing = false;
     std::set<std::string> known;  // of each the newest backup says enough
-    for (const VssStoredBackup& one : savedDatabases(session)) {
+    std::string day;
+    for (const std::string& word : line.options.words())
+        if (word.starts_with("-pit")) day += ' ' + forShell(word);
+    const bool comeDeleted = line.options.has(u"LATEST") || line.options.has(u"INACTIVE");
+    const ObjState ofThen = pitDate.isZero() ? ObjState::active : ObjState::any;
+    for (const VssStoredBackup& one : savedDatabases(session, line.options.pitDate.value_or(dsDate()))) {
         if (!known.insert(titleOf(one)).second) continue;
         VssRestore restore(session);
         if (restore.vssReadPlaces(one.token).failed() || restore.formerPlaces().empty()) continue;
@@ -114,12 +118,14 @@ bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
         }
         if ((!liesIn && !isAround) || std::ranges::find(told, place) != told.end()) continue;
         told.push_back(place);
-        if (liesIn && !line.options.has(u"PITDATE") && comesWithItsFolder(*session, place)) continue;
+        if (liesIn && comesWithItsFolder(*session, place, ofThen, pitDate)) continue;
         isAnyMissing = true;
-        console.say(titleOf(one) + " has a backup of its own" +
-                    (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
+        const bool isOld = liesIn && comeDeleted && comesWithItsFolder(*session, place, ObjState::any, {});
+        console.say(titleOf(one) + (isOld ? " has a newer backup of its own" : " has a backup of its own") +
+                    (came == Came::rest && !isOld ? " and did not come back with its folder" : "") + ": " +
                     "'zarc restore writer " + machine + nameForShell(toUtf8(one.component.writerName)) + " " +
-                    forShell(typedPathOf(place)) + optionsAgain(line, {OptionId::replace}) + "' brings it.");
+                    forShell(typedPathOf(place)) + day + optionsAgain(line, {OptionId::replace}) +
+                    "' brings it.");
     }
     if (status) status->overrideMaxRCs(before);
     return isAnyMissing;

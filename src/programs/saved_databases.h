@@ -30,6 +30,6 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
 enum class Came { rest, nothing };
 bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console,
-                          const CommandLine& line);
+                          const CommandLine& line, const dsDate& pitDate = {});
 
 }  // namespace zar

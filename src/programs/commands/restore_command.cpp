@@ -665,7 +665,7 @@ private:
 
     // What people could take for more than it is. `made`: folders that came for others.
     void tellOfResult(Rc result, std::uint32_t restored, unsigned made) {
-        if (result.ok()) (void)tellOfDatabases(Came::rest);
+        if (result.ok() && tellOfDatabases(Came::rest)) console_.noteLeftOut();
         if (!command_.set && result.ok()) tellOfListedFolder();
         const bool isSome = result.ok() || restored > made;
         if (isSome) tellOfParts();
@@ -768,7 +768,8 @@ private:
 
     bool tellOfDatabases(Came came) {
         return command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
-               node_.empty() && tellSavedDatabasesIn(paths_, came, session_, console_, line_);
+               node_.empty() &&
+               tellSavedDatabasesIn(paths_, came, session_, console_, line_, question_.pitDate);
     }
 
     // Who lists a folder may take what is in it for restored. Long lists come from programs.
