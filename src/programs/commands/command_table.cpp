@@ -538,8 +538,8 @@ constexpr Command table[] = {
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      activateArchive},
     {"expose local", "NUMBER DIRECTORY", in::exposeLocal,
-     "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
-     "the next start of the machine. Nobody can change it.\n"
+     "Shows a version in a new or empty directory, until unexpose or the next start of the machine.\n"
+     "Only root can enter it, and nobody can change it.\n"
      "  -node=NAME             another machine, which reads this one's disk, is to show it: the\n"
      "                         directory gets two files that say what. The version stays until unexpose\n"
      "  zarc expose local 2 /mnt/then\n"

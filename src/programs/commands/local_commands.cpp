@@ -200,6 +200,10 @@ std::string seenAt(const CDataContainer& version) {
                : formatNarrow("  (seen at %s)", typedPathOf(shown));
 }
 
+bool hasFolder(const std::u16string& place) {
+    return isFolder(place.substr(0, place.rfind(u'\\') + 1));
+}
+
 }  // namespace
 
 Rc findVersion(Console& console, const std::string& typed, CDataContainer& version) {
@@ -492,9 +496,8 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
                     : formatNarrow("The files by which %s would find version %d can't be written in %s.",
                                    node, version.number(), typedPathOf(place)));
         }
-        console.say(
-            formatNarrow("%s can show it now, by the files in %s. 'zarc unexpose -node=%s' ends that.", node,
-                         typedPathOf(place), node));
+        console.say(formatNarrow("%s can show it now, by the files in %s. 'zarc unexpose %s' ends that.",
+                                 node, typedPathOf(place), forShell("-node=" + toUtf8(node))));
         return rc;
     }
     std::u16string missing;
@@ -506,7 +509,7 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
         console.fail(formatNarrow(
             "Version %d can't be seen: its part of %s is lost, or on a disk that is not mounted.",
             version.number(), typedPathOf(missing)));
-    else if (rc == rc::notFound && !isFolder(place.substr(0, place.rfind(u'\\') + 1)))
+    else if (rc == rc::notFound && !hasFolder(place))
         console.fail("There is no folder for " + typedPathOf(place) + ".");
     else if (rc == rc::notFound)
         console.failMissing(diskIsMissing(version));
@@ -535,6 +538,8 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
         console.fail(typedPathOf(document) +
                      " and its list of snapshots do not tell of a version. 'zarc expose " +
                      "local' with -node writes both.");
+    else if (rc.failed() && !hasFolder(place))
+        console.fail("There is no folder for " + typedPathOf(place) + ".");
     else if (rc.failed())
         return tellNotExposed(console, rc, rc == rc::alreadyExists ? place : document);
     else
