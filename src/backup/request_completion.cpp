@@ -49,6 +49,7 @@ bool notesParts(SessionObject& session) {
 // was looked through.
 Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const baSpec& request = funcSpec.request;
+    if (request.extras.find<StaysHere>()) return {};
     const std::string run = nameOfRun(request);
     const auto* const listed = request.extras.find<FileListRequest>();
     const bool hasRun = listed || !run.empty();

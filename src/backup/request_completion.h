@@ -15,6 +15,10 @@ void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc);
 // nothing more comes; the session's lock is held.
 void noteEnded(txnConCtx& ctx);
 
+// With the extras of a request whose backup stays on this machine: nothing of it went to the server, which
+// hears of no date and of no run that has ended.
+struct StaysHere {};
+
 // Objects that the server has join the group that the transaction was for.
 void GroupAssign(txnConCtx& ctx, txnSpec& spec);
 

@@ -2,6 +2,7 @@
 
 #include "backup/local_snapshots.h"
 #include "backup/object_news.h"
+#include "backup/request_completion.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "base/current.h"
@@ -148,6 +149,7 @@ bool SnapshotStep::walks(baProducerCtx&, baSpec& spec, Rc& result) {
     if (!own || !isLocal(own->destination)) return false;
     if (spec.opType == RequestType::vssGroup ? own->run != nullptr : own->destination != BackupDest::local)
         return false;
+    if (spec.opType != RequestType::vssGroup) (void)spec.extras.get<StaysHere>();
     result = own->run ? Rc() : rc::providerMissing;
     return true;
 }
