@@ -317,11 +317,13 @@ public:
         };
         if (!isNamed && !startUp.settings.firstOptions.empty() && isMissing())
             if (Rc rc = replaceFile(usual, startUp.settings.firstOptions); rc.failed()) return rc;
+        const bool isTraceTyped = !options.traceFile.empty();
         const Rc prescan = optPrescanOptions(startUp.input, options.optFile);
         startUp.report.optionsFile = options.optionsFilePath;
         if (prescan == rc::optionsFileMissing)
             startUp.input.savedErrors.clear();  // told when the file is read
-        if (prescan == rc::traceNotOpened) return reported(startUp, prescan);
+        // Nobody wants to lose a night's backup for a line with TRACEFILE: that was told.
+        if (prescan == rc::traceNotOpened && isTraceTyped) return reported(startUp, prescan);
         if (traceOn(TR_GENERAL) && trIsActive()) psDumpSysInfo();
 
         RepositorySettings language;

@@ -19,6 +19,7 @@
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"
+#include "options/policy/unneeded_classes.h"
 #include "options/table/option_names.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
@@ -313,9 +314,9 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
                 return Rc();
             });
         // A class that this server does not have keeps nobody from a restore.
-        if (!stores_ && line.command->words != "query options")
+        if (!stores_ && line.command->run != queryOptions && line.command->run != queryInclExcl)
             (void)optCurrentSet()->change([](clientOptions& options) {
-                options.dirMc.clear();
+                optForgetClasses(options);
                 return Rc();
             });
         bringsMachine_ = bringsMachine(line);

@@ -262,6 +262,11 @@ Options optionsOfSession(Client& client, Console& console) {
                             : !options->password.empty() || PasswordFile::hasPassword(options->nodeName);
     std::shared_ptr<SessionObject> session;
     if (!canAsk) return options;
+    (void)optCurrentSet()->change(
+        [](clientOptions& changed) {  // a backup tells that the server lacks the class
+            changed.dirMc.clear();
+            return Rc();
+        });
     if (client.openSession(session).ok()) return session->options();
     console.say("The server could not be asked: what it adds to the options is missing here.");
     return options;
