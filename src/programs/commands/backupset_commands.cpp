@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <span>
 
@@ -33,6 +34,7 @@
 #include "programs/why_nothing.h"
 #include "restore/codes.h"
 #include "session/session.h"
+#include "session/session_check.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
@@ -242,26 +244,37 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         return console.refuse("-size is a size: 700M or 4G.");
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    std::vector<fileSpec_t> wanted;
-    BackupSetFile set;
-    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), wanted, set.images);
+    std::vector<fileSpec_t> wanted, images;
+    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), wanted, images);
         rc.failed())
         return rc;
 
-    set.withDisks = line.operands.size() == 1;
     const SessionLock lock(*session);
     StoredDays days(*session, {}, {});
     for (const fileSpec_t& one : wanted)
         if (days.of(one).isPart) console.warn(firstRunText(one));
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
-    set.written = [&] {
-        console.progress(
-            formatNarrow("%s files, %s", utFormatUInt64(set.files()), utFormatByteCount(set.bytes())));
+    std::optional<BackupSetFile> made;
+    // One moment, from begin to end: where the connection breaks the set begins anew.
+    const auto take = [&] {
+        BackupSetFile& set = made.emplace();
+        set.images = images;
+        set.withDisks = line.operands.size() == 1;
+        set.written = [&] {
+            console.progress(
+                formatNarrow("%s files, %s", utFormatUInt64(set.files()), utFormatByteCount(set.bytes())));
+            return stopped ? rc::abortedByUser : rc::success;
+        };
+        const Rc begun = set.begin(path, volumeSize);
+        return begun.ok() ? set.takeAll(*session, wanted) : begun;
+    };
+    const auto tell = [&](SessionObject&, RestartEvent event, std::u16string_view) {
+        if (event == RestartEvent::begins) console.say("The connection to the server is lost; trying again.");
         return stopped ? rc::abortedByUser : rc::success;
     };
-    Rc rc = set.begin(path, volumeSize);
-    if (rc.ok()) rc = set.takeAll(*session, wanted);
+    Rc rc = SessionKeeper(session, tell).run(take);
+    BackupSetFile& set = *made;
     if (rc.ok()) rc = set.commit();
     if (rc == rc::limitReached)
         console.fail(
