@@ -237,9 +237,14 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     std::vector<BackupObject> groups;
     const std::string place = line.operands.empty() ? "" : typedPathOf(changedPath(line.operands[0]));
     std::string top = place;
+    const std::optional<dsDate> pitDate = momentAtServer(*session, line.options.pitDate);
     {
         const SessionLock lock(*session);
         if (const Rc rc = findOneGroup(*session, console, line, leader, groups); rc.failed()) return rc;
+        const auto isLater = [&](const BackupObject& group) { return group.record.insDate > *pitDate; };
+        if (pitDate && std::ranges::all_of(groups, isLater))
+            return console.refuseMissing("There is no backup of the group " + toUtf8(nameOf(line)) +
+                                         noneUntilThen(line.options, "query group"));
         if (place.empty())
             if (const Rc rc = findTop(*session, leader.fsID, groups, top); rc.failed()) return rc;
     }
@@ -253,7 +258,7 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     const auto request = std::make_shared<restoreSpec>();
     request->initSpec(*session, leader, folder, RestoreFunc::restore);
     request->subdir = request->keepDuplicates = true;
-    request->pitDate = momentAtServer(*session, line.options.pitDate);
+    request->pitDate = pitDate;
     GoesOn begun = restoreToGoOnWith();
     if (!begun) {
         const SourceAndPlace group{"the group " + toUtf8(nameOf(line)), top};

@@ -160,6 +160,8 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     if (rc.ok()) rc = cuFSDel(*session, meant.front()->fsID, Repository::all);
     if (rc.ok()) forgetBackups(client.store(), meant.front()->fsName);
     const bool hasArchives = rc == Rc(abortReason::notServed) && !mayDelete(*session, Repository::archive);
+    if (rc.ok())
+        console.inform(shownFileSpace(*meant.front()) + " is deleted, with all that was kept of it.");
     return hasArchives ? refuseDeletion(console, Repository::archive) : rc;
 }
 
