@@ -17,11 +17,13 @@
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/folders_read.h"
+#include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "filespace/attribute_updates.h"
@@ -192,6 +194,19 @@ std::vector<ChangedObject> objectsOf(const std::vector<JnlChange>& changes, cons
     return objects;
 }
 
+// An incremental backup of a part may expire by other rules: whole ones look at that part once more.
+bool isLookedAtAgain(const baSpec& spec, const SessionObject& session) {
+    if (spec.extras.find<FileListRequest>()) return false;  // of many folders
+    const std::unique_ptr<JnlConnection> connection = JnlConnection::jnlSignon(patience());
+    const std::u16string folder = folderOf(spec.fileSpec), name = spec.fileSpec.ll.str();
+    const bool isOne = !spec.allNames && !clmHasWildcards(name);
+    return connection && !folder.empty() &&
+           JnlNotify(*connection, {session.attr.serverName, session.attr.names.node()},
+                     {.event = JnlEventCode::addJournalEntry, .name = isOne ? folder + name : folder})
+               .ok() &&
+           connection->jnlPing();  // before anything expires
+}
+
 }  // namespace
 
 void JournalStep::join(BackupKinds& backups, RestoreKinds& restores) {
@@ -214,10 +229,14 @@ bool WatchedFileSystems::watches(const fileSpec_t& fileSystem, const std::u16str
 }
 
 Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
-    // Single files go to the server beside whole backups, which are told when that was, and nothing else.
-    const bool isWhole = spec.opType == RequestType::incremental;
-    if (!isWhole && spec.opType != RequestType::selective) return {};
-    if (isWhole && !coversFolder(spec)) return serverLoses(session), Rc();  // it may expire by other rules
+    // Single files, groups and images go to the server beside whole backups, which are told when that was,
+    // and nothing else.
+    using enum RequestType;
+    const bool isWhole = spec.opType == incremental && coversFolder(spec);
+    if (!isOneOf(spec.opType, incremental, selective, groupSelective, groupIncremental, image, imageOffline))
+        return {};
+    if (spec.opType == incremental && !isWhole && !isLookedAtAgain(spec, session))
+        return serverLoses(session), Rc();
     if (!sessTestFuncMap(session, ServerFunction::version7_1) || session.attr.mode == SessionMode::failover)
         return {};
     auto journal = std::make_shared<JournaledRequest>();
