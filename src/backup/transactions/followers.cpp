@@ -147,8 +147,8 @@ std::string nameOfRun(const baSpec& request) {
     std::u16string folder = request.fileSpec.hl.str();
     if (!takesAll)
         folder += name;
-    else if (!request.subdirs)
-        folder += u"\\*";
+    else if (!request.subdirs || request.noFiles)
+        folder += u"\\*";  // it ends no run that was to take the files of all folders
     return archived ? archiveName(archived->description, folder) : runName(folder);
 }
 
