@@ -100,7 +100,8 @@ bool matchObjectType(ObjType type, ObjType wanted) {
     constexpr ObjType groups{251};
     if (wanted == ObjType::wildcard) return true;
     if (wanted == ObjType::filesAndDirs) return type == ObjType::file || type == ObjType::directory;
-    if (wanted == groups) return type == ObjType::groupBase || type == ObjType::groupDiff;
+    if (wanted == groups || wanted == ObjType::groupLeader)
+        return type == ObjType::groupBase || type == ObjType::groupDiff;
     return type == wanted;
 }
 
