@@ -94,6 +94,7 @@ Rc optDomainCallback(OptionValue& value) {
         } else if (const Rc rc = psGetFsNameForDrive(optTypedPath(name), fsName); rc.failed()) {
             return rc;
         }
+        fsName = optDomainName(fsName);
         if (value.store())
             excluded ? optAddUniqueName(domain.excluded, fsName) : optAddDomain(value.options(), fsName);
         return rc::success;
@@ -116,7 +117,7 @@ Rc optImgDomainCallback(OptionValue& value) {
         }
         std::u16string fsName;
         if (const Rc rc = psGetFsNameForDrive(optTypedPath(name), fsName); rc.failed()) return rc;
-        if (value.store()) optAddUniqueName(excluded ? excludedNames : domain.image, fsName);
+        if (value.store()) optAddUniqueName(excluded ? excludedNames : domain.image, optDomainName(fsName));
         return rc::success;
     });
     if (rc.ok()) optRemoveExcludedDomains(excludedNames, domain.image);
@@ -140,7 +141,7 @@ Rc optSnapDomainCallback(OptionValue& value) {
     return forEachName(value, [&](std::u16string& name) -> Rc {
         std::u16string fsName;
         if (const Rc rc = psGetFsNameForDrive(optTypedPath(name), fsName); rc.failed()) return rc;
-        if (value.store()) optAddUniqueName(value.options().domain.snapshot, fsName);
+        if (value.store()) optAddUniqueName(value.options().domain.snapshot, optDomainName(fsName));
         return rc::success;
     });
 }

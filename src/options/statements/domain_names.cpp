@@ -4,8 +4,10 @@
 
 #include "base/current.h"
 #include "base/text/display_names.h"
+#include "base/text/strings.h"
 #include "options/statements/patterns.h"
 #include "settings/client_options.h"
+#include "system/machine/cluster.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
@@ -27,6 +29,13 @@ bool contains(const NameList& names, std::u16string_view name) {
 }
 
 }  // namespace
+
+std::u16string optDomainName(std::u16string_view volume) {
+    std::u16string name(volume);
+    const auto parts = splitUncName(volume);
+    if (parts && StriCmp(parts->server, psGetClusterNameLower()) == 0) (void)psGetLocalUncName(volume, name);
+    return name;
+}
 
 void optAddUniqueName(NameList& names, std::u16string_view name) {
     if (!contains(names, name)) names.emplace_back(name);
@@ -73,7 +82,7 @@ void optExpandLocalDomains(clientOptions& options, DomainKind kind) {
     for (const LocalFileSystem& fileSystem : machine->list()) {
         const bool systemState = fileSystem.type == u"VSS";
         if (fileSystem.type == u"CSVFS" || (systemState && kind == DomainKind::image)) continue;
-        optAddUniqueName(names, systemState ? u"SYSTEMSTATE" : fileSystem.volume);
+        optAddUniqueName(names, systemState ? u"SYSTEMSTATE" : optDomainName(fileSystem.volume));
     }
 }
 

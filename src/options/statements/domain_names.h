@@ -27,6 +27,10 @@ public:
     virtual std::vector<LocalFileSystem> list() = 0;  // without the drives of other cluster nodes
 };
 
+// A cluster's disk is backed up under the name of the cluster, but that leads to no folder here: in a domain
+// it has this machine's name.
+std::u16string optDomainName(std::u16string_view volume);
+
 // Adds a name at the end unless it is there.
 void optAddUniqueName(NameList& names, std::u16string_view name);
 
