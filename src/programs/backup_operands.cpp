@@ -28,6 +28,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -125,6 +126,9 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     for (std::u16string name : optBackupDomain(*options)) {
         if (name == stateInDomain) continue;
+        // As if it was typed, "C:\srv" in place of "\\pc1\c$\srv": what a backup is told of folders has it
+        // so.
+        if (LocalName local; psGetNonUncName(name, local).ok() && local.sameComputer) name = local.path;
         name.resize(name.find_last_not_of(u'\\') + 1);
         const DWORD attributes = GetFileAttributesW(name.c_str());
         const bool isFolder = attributes == INVALID_FILE_ATTRIBUTES ||
