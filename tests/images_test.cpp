@@ -13,7 +13,9 @@
 #include "image/image_backup.h"
 #include "image/image_callback.h"
 #include "image/plugin/volume_stream.h"
+#include "image/volume_names.h"
 #include "options/codes.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/libraries.h"
 #include "runs.h"
 #include "session/codes.h"
@@ -273,6 +275,14 @@ TEST_F(Images, aNameThatDoesNotFitIsRefused) {
 }
 
 // What comes first is kept until the end: a prepared image would fill the memory with one place.
+TEST(VolumeNames, ofAnotherNodeLeadToDevicesHere) {
+    const TestEngine engine{"COMMMETHOD TSMEM\nASNODENAME ANNA\n"};
+    fileSpec_t volume;
+    ASSERT_EQ(parseBackOperand(u"C:\\dev\\sdz1", volume), rc::success);
+    ASSERT_EQ(volume.fs, u"\\\\anna\\c$");
+    EXPECT_EQ(deviceOfImages(volume), LinuxPath(u"C:\\dev\\sdz1").view());
+}
+
 TEST(VolumeWriter, takesEachPlaceOnce) {
     constexpr std::uint32_t size = 4096;
     constexpr DWORD damaged = 13;

@@ -169,11 +169,12 @@ Rc decideHow(piImgSendIn& in, const ImageObject& image, const ImageRequest& requ
         in.isStatic = 0;
     }
     if (request.snapshotVolume.empty()) {
-        // Its device may have another name than its images.
-        const std::u16string device = pathMap().toWindows(request.device);
-        if (request.device.empty() || device == fmGetRealFullName(image.source)) return {};
+        // Its device may have another name than its images, and these may be those of another node.
+        const LinuxPath named(textIn(in.fsName) + textIn(in.hl));
+        if (request.device.empty() || named.view() == request.device) return {};
         in.hasSnapshotVolume = 1;
-        return putText(in.snapshotVolume, device) ? rc::success : rc::nameTooLong;
+        return putText(in.snapshotVolume, pathMap().toWindows(request.device)) ? rc::success
+                                                                               : rc::nameTooLong;
     }
     // People's commands have run around the snapshot.
     putCommand(in.preCmd, in.preCmdBlocked, u"", true);

@@ -17,6 +17,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/disks/raw_volume.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -145,7 +146,10 @@ std::string deviceOfImages(const std::string& name) {
 }
 
 std::string deviceOfImages(const fileSpec_t& volume) {
-    const std::u16string name = fmGetRealFullName(volume);
+    std::u16string name = fmGetRealFullName(volume);
+    // This computer stands for another node, whose volumes are called as its own.
+    if (LocalName local; psGetNonUncName(name, local).ok() && local.sameComputer)
+        name = std::move(local.path);
     const LinuxPath path(name);  // it fails for a name that no device has now
     return deviceOfImages(path.error() ? typedPathOf(name) : std::string(path.view()));
 }
