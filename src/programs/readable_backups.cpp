@@ -87,6 +87,8 @@ std::string tellOfReadableBackups(Console& console, SessionObject& session) {
         now += line + '\n';
     const bool enciphers = !now.empty();
     if (!enciphers) now = isSet(OptionId::encryptionType) || isSet(OptionId::encryptKey) ? how : no;
+    const bool leavesKeys = enciphers && options->encryptKey == EncryptKey::generate;
+    if (leavesKeys) now += "ENCRYPTKEY GENERATE\n";
     const std::string before = textOf(fileOfSeenLines());
     if (before == now) return {};
     if (isWatched && enciphers && (before.empty() || before == no || before == how)) {
@@ -106,6 +108,10 @@ std::string tellOfReadableBackups(Console& console, SessionObject& session) {
                               readableWholesText(session, table)
                         : ""));
     }
+    if (isWatched && leavesKeys)
+        console.say(
+            "ENCRYPTKEY GENERATE leaves the keys with the backups: whoever has the disk that they lie on can "
+            "read all of them. Without that line this computer asks for a key, and keeps it.");
     if (now == how) {
         const std::string text =
             "Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." + std::string(lineForAll);

@@ -454,9 +454,11 @@ private:
             }
         if (rc != rc::finished) return rc;
         const auto isMissing = [&](const auto& request) { return !fitting.contains(request.get()); };
-        for (const auto& request : requests_)
-            if (isMissing(request)) tellNotInSet(typedPathOf(fmGetFullName(request->srcFileSpec)));
-        refused_ += static_cast<std::uint32_t>(std::erase_if(requests_, isMissing));
+        if (!takesEverything_)  // else nobody has named the disk of which the set has nothing
+            for (const auto& request : requests_)
+                if (isMissing(request)) tellNotInSet(typedPathOf(fmGetFullName(request->srcFileSpec)));
+        const auto missing = static_cast<std::uint32_t>(std::erase_if(requests_, isMissing));
+        if (!takesEverything_) refused_ += missing;
         if (requests_.empty()) return Rc(abortReason::noMatch);
         list.order({});
         for (std::size_t i = 0; i < list.count(); ++i) {
@@ -631,7 +633,10 @@ private:
                 "'zarc query archive' tells which archives there are, and -description=NAME means all of "
                 "one.");
         } else if (command_.set) {
-            tellNotInSet(paths_.size() == 1 ? typedPathOf(paths_.front()) : "What you named");
+            if (takesEverything_)
+                console_.failMissing("There are no files in " + command_.typedSet + ".");
+            else
+                tellNotInSet(paths_.size() == 1 ? typedPathOf(paths_.front()) : "What you named");
         } else if (command_.func == RestoreFunc::image || command_.func == RestoreFunc::deleteImage) {
             console_.fail("'zarc query image -inactive' tells which images there are.");
         } else if (tellFirstBackups()) {
