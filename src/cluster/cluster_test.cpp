@@ -58,9 +58,11 @@ TEST(ClusterIdentity, theOtherProductTellsOfItselfInAFile) {
                    std::string("cluster Harbour (\n)\nMount a (\n MountPath = \"f:\\\\data\"\n)\n"
                                "Mount b (\n MountPath = \"F:\"\n)\nMount c ( MountPath = G )\n"
                                "Mount d ( MountPoint = \"") +
-                       computer.folder() + "/C/srv/books\" )\n");
+                       computer.folder() + "/C/srv/books\" )\nMount e (\n MountPoint @north = \"" +
+                       computer.folder() + "/C/srv/alte B\u00fccher (2)\"\n MountOpt = rw\n)\n");
     ASSERT_TRUE(dsGetVcsClusterInfo(cluster));
-    EXPECT_EQ(cluster.folders, std::vector<std::u16string>{u"C:\\srv\\books"});
+    EXPECT_EQ(cluster.folders,
+              (std::vector<std::u16string>{u"C:\\srv\\books", u"C:\\srv\\alte B\u00fccher (2)"}));
     EXPECT_EQ(cluster.name, u"Harbour");
     EXPECT_EQ(cluster.drives, u"FG");
     EXPECT_TRUE(dsClusterCreateList(cluster.drives).drives['G' - 'A']);

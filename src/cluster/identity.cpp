@@ -11,7 +11,7 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t longestToken = 64, longestPath = 4096;
+constexpr std::size_t longestToken = 64;
 
 bool runs(SC_HANDLE manager, const WCHAR* name) {
     constexpr DWORD queryStatus = 4;
@@ -28,13 +28,27 @@ class VcsTokens {
 public:
     explicit VcsTokens(std::string_view text) : rest_(text) {}
 
-    bool next(std::string_view& token, std::size_t longest = longestToken) {
+    bool next(std::string_view& token) {
         while (!rest_.empty() && separates(rest_.front())) rest_.remove_prefix(1);
         std::size_t end = 0;
         while (end < rest_.size() && !separates(rest_[end])) ++end;
-        token = rest_.substr(0, std::min(end, longest));
+        token = rest_.substr(0, std::min(end, longestToken));
         rest_.remove_prefix(end);
         return !token.empty();
+    }
+
+    // What the word is given, whole: 'MountPoint @north = "/srv/old books"'. A folder's name may have
+    // separators.
+    std::string_view value() {
+        const std::size_t equals = rest_.find('=');
+        if (equals >= rest_.find('\n')) return {};
+        rest_.remove_prefix(equals + 1);
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t"), rest_.size()));
+        const bool isQuoted = rest_.starts_with('"');
+        if (isQuoted) rest_.remove_prefix(1);
+        const std::string_view value = rest_.substr(0, rest_.find_first_of(isQuoted ? "\"\n" : " \t\r\n"));
+        rest_.remove_prefix(value.size());
+        return value;
     }
 
 private:
@@ -80,9 +94,9 @@ bool dsGetVcsClusterInfo(VcsCluster& cluster) {
         } else if (StriCmp(token, "MOUNTPATH") == 0 && tokens.next(token) && token.size() == 1) {
             const char16_t letter = upperCase(static_cast<char16_t>(token[0]));
             if (cluster.drives.find(letter) == std::u16string::npos) cluster.drives += letter;
-        } else if (StriCmp(token, "MOUNTPOINT") == 0 && tokens.next(token, longestPath) &&
-                   token.starts_with('/')) {
-            if (std::u16string folder = windowsPathOf(std::string(token)); !folder.empty())
+        } else if (StriCmp(token, "MOUNTPOINT") == 0) {
+            const std::string place(tokens.value());
+            if (std::u16string folder = place.starts_with('/') ? windowsPathOf(place) : u""; !folder.empty())
                 cluster.folders.push_back(std::move(folder));
         }
     }
