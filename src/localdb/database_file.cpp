@@ -120,7 +120,7 @@ Rc DatabaseFile::readExisting() {
     const ControlHeader& header = control_.header;
     if (rc == rc::finished) {
         traceErrorMsg(TR_BTREEDB, "openBtDb(): error reading base control record of '%s'.\n", name_);
-        return rc::readFailed;
+        return rc::dbCorrupt;  // it was cut off
     }
     if (rc == rc::dbDownlevel || (rc.ok() && header.dbDataLen != dataSize_)) {
         traceErrorMsg(TR_BTREEDB, "openBtDb(): '%s' has version '%d.%d' and data length %d.\n", name_,
@@ -146,7 +146,7 @@ Rc DatabaseFile::readExisting() {
         rc = log_->remove();  // left behind after everything had reached the file
     }
     if (rc.ok()) rc = control_.readRest(*file_, notClosed ? &ownerAreaDamaged_ : nullptr);
-    if (rc == rc::finished) rc = rc::readFailed;
+    if (rc == rc::finished) rc = rc::dbCorrupt;
     // Older writers changed the file in place.
     if (notClosed && rc.ok() && !control_.checked && log_->size() == 0) return neverClosed();
     inFile_ = header;

@@ -55,7 +55,11 @@ Rc LqDatabase::open(std::chrono::milliseconds wait) {
         rc = dbOpen(path_, mode);
     }
     if (rc == rc::dbLocked) return rc::timedOut;
-    if (rc == rc::dbCorrupt || rc == rc::dbBadMagic) rc = replaceDamaged();
+    ControlRecord found;  // what begins with anything is no newer program's
+    if (rc == rc::dbDownlevel && dbReadCtrlRec(path_, found) == rc::dbBadMagic) rc = rc::dbBadMagic;
+    // By the copy, and when that is damaged, too, by a new one.
+    for (int tries = 0; tries < 2 && (rc == rc::dbCorrupt || rc == rc::dbBadMagic); ++tries)
+        rc = replaceDamaged();
     if (rc.ok()) rc = readControl();
     if (rc.failed()) {
         (void)errorLogWrite(formatText(u"The database '%s' can't be opened, rc = %d.\n", path_, rc));
@@ -78,7 +82,8 @@ Rc LqDatabase::replaceDamaged() {
     if (!move(path_, damaged)) return rc::dbCorrupt;
     if (psFileExists(path_ + u".redo")) (void)move(path_ + u".redo", damaged + u".redo");
     const bool hasCopy = read.ok() && readRecord(saved.userData, control);
-    if (hasCopy && CopyFileW(copy.c_str(), path_.c_str(), TRUE) == 0) {
+    // It serves once: damage that shows later would come back with it each time.
+    if (hasCopy && !move(copy, path_)) {
         (void)move(damaged, path_);
         return rc::dbCorrupt;
     }
@@ -143,7 +148,7 @@ Rc LqDatabase::close() {
     failure.note(put(lqKey(u"::0::GLOBALINFO", {}), LqEntry::global, storedCounters()));
     if (dateDiffDays(now, control_.lastReclaim) >= control_.reclaimInterval && dbReclaimSpace().ok())
         control_.lastReclaim = now;
-    const bool isDue = !dbIsCorrupt() && (control_.lastSave.isZero() ||
+    const bool isDue = !dbIsCorrupt() && (wasReplaced_ || control_.lastSave.isZero() ||
                                           dateDiffDays(now, control_.lastSave) >= control_.saveInterval);
     if (isDue) control_.lastSave = now;
     control_.openedBy = 0;

@@ -2,6 +2,7 @@
 // part of a file, is gone.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 #include <map>
 
@@ -334,6 +335,21 @@ TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
     (void)context_->withNode(u"NODE", read);
     EXPECT_EQ(versions(u"a"), Ids());
     EXPECT_TRUE(std::ifstream(LinuxPath(path + u".CorruptDb").c_str()).good());
+
+    // A copy with damage of its own serves once.
+    EXPECT_NE(insert(u"a"), 0u);
+    context_.reset();
+    ASSERT_TRUE(std::ifstream(LinuxPath(path + u".SaveDb").c_str()).good());
+    spoil(path);
+    spoil(path + u".SaveDb");
+    std::filesystem::resize_file(LinuxPath(fileSpaces).c_str(), 10);
+    for (int commands = 0; commands < 2; ++commands) {
+        context_ = std::make_unique<vsLqContext>(u"C:\\repository");
+        (void)context_->withNode(u"NODE", read);
+    }
+    begin();
+    EXPECT_NE(insert(u"b"), 0u);
+    EXPECT_EQ(versions(u"b").size(), 1u);
 }
 
 TEST_F(RepositoryDatabases, aTransactionThatFailsChangesNothing) {
