@@ -66,6 +66,12 @@ std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& 
     return namesAnother ? path : machine + path;
 }
 
+std::u16string groupOfMachine(std::u16string_view fileSpace) {
+    if (!fileSpace.starts_with(vappMemberPrefix)) return {};
+    fileSpace.remove_prefix(vappMemberPrefix.size());
+    return std::u16string(vappPrefix) += fileSpace.substr(0, fileSpace.rfind(u"::"));
+}
+
 std::string titleOf(std::u16string_view writer, std::u16string_view component) {
     if (writer == writerName::fileSystem && component.starts_with(u'/')) return "Drive " + toUtf8(component);
     if (writer == writerName::fileSystem)

@@ -20,6 +20,8 @@ std::string titleOf(std::u16string_view writer, std::u16string_view component);
 std::string titleOf(const VssStoredBackup& backup);
 // "/", "virtual machine web", or what component it is of. `machine` ("PC1:") stands before folders.
 std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& machine = {});
+// Of a machine that was backed up with others as one: the file space of what they are together. Else empty.
+std::u16string groupOfMachine(std::u16string_view fileSpace);
 
 // All that there are, behind this line. Whether there are any.
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console,

@@ -2,6 +2,7 @@
 #include <functional>
 #include <iterator>
 #include <memory>
+#include <utility>
 
 #include "backup/walk/migrated_files.h"
 #include "base/codes.h"
@@ -212,7 +213,12 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
     const ServerClock clock(*session);
     const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
     console.say("Last run             Files below");
-    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+    std::vector<ServerCorrEntryPtr> entries = table.ctGetSortedItems();
+    std::ranges::stable_sort(entries, {}, [](const ServerCorrEntryPtr& entry) {
+        const std::u16string group = groupOfMachine(entry->fsName);
+        return std::pair(group.empty() ? entry->fsName : group, !group.empty());
+    });
+    for (const ServerCorrEntryPtr& entry : entries)
         console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
                                  withoutControls(shownFileSpace(*entry, machine))));
     const std::vector<FolderDate> folders =

@@ -157,6 +157,10 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     if (!mayDelete(*session, Repository::backup)) return refuseDeletion(console, Repository::backup);
     if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
     Rc rc = deleteKeptHere(*session, *meant.front());
+    // Nobody would find what is left of a group.
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+        if (rc.ok() && groupOfMachine(entry->fsName) == meant.front()->fsName)
+            rc = cuFSDel(*session, entry->fsID, Repository::all);
     if (rc.ok()) rc = cuFSDel(*session, meant.front()->fsID, Repository::all);
     if (rc.ok()) forgetBackups(client.store(), meant.front()->fsName);
     const bool hasArchives = rc == Rc(abortReason::notServed) && !mayDelete(*session, Repository::archive);
