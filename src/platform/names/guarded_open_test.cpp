@@ -61,7 +61,7 @@ TEST(GuardedOpen, findsWithoutTheKernelsHelpWhatTheKernelFinds) {
                                       "none",
                                       "none/a",
                                       "/a/file",
-                                      "/etc/passwd",
+                                      "/usr/bin/env",
                                       "/proc/self/fd"};
     for (const auto& [target, name] : links)
         for (const char* const rest : {"", "/", "/b", "/..", "/../a"})
