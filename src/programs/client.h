@@ -63,6 +63,9 @@ public:
     std::shared_ptr<SessionObject> newSession();
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
+    // Where the objects go, before the first one comes; empty for their old places. All of a machine keeps
+    // the rights that its programs had, unless they would be somebody's else's here.
+    void comesTo(std::u16string_view folder);
     // At the end of a command: which programs came back with fewer rights, and whether files went readable
     // among enciphered ones.
     void tellAtEnd();
@@ -152,6 +155,7 @@ private:
     std::optional<WithoutSpecialRights> withoutRights_;
     std::string help_;  // for who wants them
     bool onlyReads_ = false, stores_ = false, restores_ = false, bringsMachine_ = false;
+    bool keepsRights_ = false;
     bool takes_ = false;                 // backups for its own, and deletes them, say
     bool asksNobody_ = false;            // as a service, where it would ask before it replaces something
     std::u16string machine_, fromNode_;  // were typed

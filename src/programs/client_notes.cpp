@@ -19,6 +19,7 @@
 #include "platform/text/text.h"
 #include "platform/this_computer.h"
 #include "platform/volumes/mount_table.h"
+#include "platform/volumes/remount.h"
 #include "programs/client.h"
 #include "programs/known_stores.h"
 #include "programs/seen_notes.h"
@@ -482,9 +483,17 @@ void Client::doubtStore(std::u16string_view node) {
 }
 
 void Client::doubt(const std::string& help) {
-    if (withoutRights_ || bringsMachine_) return;
+    if (withoutRights_ || keepsRights_) return;
     withoutRights_.emplace();
     help_ = help;
+}
+
+void Client::comesTo(std::u16string_view folder) {
+    keepsRights_ =
+        bringsMachine_ && (folder.empty() || (withoutRights_ && runsForNobodyElse(typedPathOf(folder))));
+    if (keepsRights_) withoutRights_.reset();
+    if (withoutRights_ && bringsMachine_)
+        help_ = "Below a folder that is closed to others, as /root, all come with their rights.";
 }
 
 void Client::tellAtEnd() {

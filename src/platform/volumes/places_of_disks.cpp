@@ -213,7 +213,8 @@ bool isPassing(const Descriptor& opened) {
     return place != mount->directory || isForAll || !means(source, *mount);
 }
 
-// Or what is above it.
+}  // namespace
+
 Descriptor openNearest(const std::string& path) {
     std::error_code failed;
     std::filesystem::path there = std::filesystem::absolute(path, failed);
@@ -223,8 +224,6 @@ Descriptor openNearest(const std::string& path) {
     while (isMissing() && there.has_relative_path()) there = there.parent_path();
     return Descriptor(::open(there.c_str(), O_PATH | O_CLOEXEC));
 }
-
-}  // namespace
 
 HoldingDisk diskHolding(const std::string& path) {
     const Descriptor opened = openNearest(path);

@@ -12,6 +12,9 @@
 
 namespace zar {
 
+// Itself, or the nearest folder above it that is there.
+Descriptor openNearest(const std::string& path);
+
 // What a path lies on, or would lie on.
 struct HoldingDisk {
     std::string directory;     // where it is mounted; empty for the root

@@ -5,15 +5,18 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <utility>
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/files/object_ref.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/guarded_open.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
@@ -23,6 +26,7 @@
 #include "platform/volumes/file_mount.h"
 #include "platform/volumes/mount_options.h"
 #include "platform/volumes/mount_table.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -107,6 +111,28 @@ void forgetContent(const std::string& device) {
 
 bool isInUse(const std::string& device) {
     return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
+}
+
+bool runsForNobodyElse(const std::string& folder) {
+    constexpr int flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    const Descriptor opened(::open(folder.c_str(), flags));
+    // What comes may open the folder itself.
+    const Descriptor above =
+        opened.open() ? Descriptor(openat(opened.number(), "..", flags)) : openNearest(folder);
+    struct stat its {};
+    struct stat aboves {};
+    if (!above.open() || fstat(above.number(), &aboves) != 0) return false;
+    if (std::ranges::any_of(othersAround(above.number()).keepers, isTrusted)) return true;
+    if (!opened.open() || fstat(opened.number(), &its) != 0) return false;
+    if (its.st_dev == aboves.st_dev && its.st_ino == aboves.st_ino) return true;  // this machine itself
+    if (othersAround(opened.number()).mayExchange()) return false;
+    const std::string path = ObjectRef(opened.number(), true).currentPath();
+    const std::vector<MountedFileSystem> mounts = mountsOf(path);
+    return !mounts.empty() && mounts.front().directory == path &&
+           std::ranges::all_of(mounts, [](const MountedFileSystem& mount) {
+               const unsigned long without = flagsOf(mount) | MS_NOSUID | MS_REMOUNT | MS_BIND;
+               return ::mount(nullptr, mount.directory.c_str(), nullptr, without, nullptr) == 0;
+           });
 }
 
 DWORD UnmountedFileSystem::unmount(const MountedFileSystem& mount) {

@@ -14,6 +14,11 @@ namespace zar {
 // Whether somebody has a device, or a part of it, for himself: also mounts that only other programs see.
 bool isInUse(const std::string& device);
 
+// Whether nobody else can run what comes into a folder with the rights that programs have there: somebody who
+// is trusted keeps all others out above it, or a disk is mounted there. That gives no such rights from now
+// on, until it is mounted anew.
+bool runsForNobodyElse(const std::string& folder);
+
 class UnmountedFileSystem {
 public:
     // ERROR_BUSY while somebody works there: it stays mounted then.

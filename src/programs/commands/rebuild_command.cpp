@@ -224,6 +224,7 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (!isInSet)
         if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    client.comesTo({});
     SystemStateRestore restore(session);
     if (const Rc rc = isInSet ? bringFromSet(client, console, line, restore)
                               : bringFromBackups(client, console, line, session, restore);

@@ -152,6 +152,7 @@ public:
                 rc.failed())
                 return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
+        client_.comesTo(destination_);
         FirstFailure failure;
         if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
         if (command_.set)

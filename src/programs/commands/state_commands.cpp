@@ -415,6 +415,7 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
         if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    client.comesTo(folder.value_or(u""));
     std::optional<StopAtInterrupt> interrupt;  // until what came for the machine is removed
     SystemStateRestore restore(session);
     std::u16string unknown;
