@@ -22,16 +22,20 @@ constexpr std::int64_t parcelSize = 8 << 20;
 
 // The folder in which files wait belongs to us, but it may lie in one of somebody else, who can put another
 // in its place or a link on the way at any moment. So each step is taken to a folder, and then it is looked
-// whether that lies where the last one did. What is carried passes through a folder in /tmp, which is safe.
+// whether that lies where the last one did. What is carried passes through a folder in /tmp, which is safe:
+// "in" tells there which folder ours is, and which one it lies in.
 #define ZAR_STEP                                                                                            \
     "step() { h=$(stat -c %d:%i .) && cd -P \"./$1\" 2>/dev/null && [ \"$(stat -c %d:%i ..)\" = \"$h\" ]; " \
     "}\n"
-#define ZAR_ENTER "n=${1##*/} p=/tmp/${1##*/}p; cd \"$1\" && [ -O . ] && [ -O \"own$n\" ] || exit 5\n"
+#define ZAR_ENTER                                                                                            \
+    "n=${1##*/} p=/tmp/${1##*/}p; cd -P \"$1\" && [ \"$(stat -c %d:%i . ..)\" = \"$(cat $p/in)\" ] || exit " \
+    "5\n"
+#define ZAR_IS_CLOSED "[ -O . ] && case $(stat -c %a .) in *700) ;; *) false;; esac"
 
 // The exit status says which folder, and whether the machine's tar knows more than names and contents. What a
 // killed copy has left there days ago goes: it is emptied from inside, for somebody may have given its name
-// to another folder. Links lead there when root or this login has made them, in a folder of theirs; a system
-// may belong to another number.
+// to another folder. Only where nobody else may write does it prove anything that a file is ours. Links lead
+// there when root or this login has made them, in a folder of theirs; a system may belong to another number.
 constexpr int firstFolder = 20, mayNotWrite = 5, hasNoRoom = 6;
 constexpr std::string_view beginScript = ZAR_STEP R"(
 reach() {
@@ -55,14 +59,17 @@ for f; do
         find . /tmp -maxdepth 1 -type d -name '.zar-????????????????*' -mtime +1 -exec sh -c '
             for d; do
                 o=own${d##*/}
-                (cd -P "$d" && [ -O . ] || exit
+                (cd -P "$d" && )" ZAR_IS_CLOSED R"( || exit
                 if [ -O "$o" ]; then chmod -R u+rwx .; rm -rf new aside "$o"; fi
-                case $d in /tmp/*p) rm -f parcel list;; esac)
+                case $d in /tmp/*p) rm -f parcel list in;; esac)
                 rmdir "$d"
             done' sh {} + 2>/dev/null
         mkdir -m 700 "$n" || { [ ! -w . ] || exit 6; exit 5; }
-        step "$n" && [ -O . ] || exit 5
-        mkdir new aside "own$n" && mkdir -m 700 "/tmp/${n}p" && exit $i
+        step "$n" && )" ZAR_IS_CLOSED R"( || exit 5
+        mkdir new aside "own$n" && mkdir -m 700 "/tmp/${n}p" && {
+            stat -c %d:%i . .. >"/tmp/${n}p/in" && exit $i
+            rm -f "/tmp/${n}p/in"; rmdir "/tmp/${n}p"
+        }
         rmdir new aside "own$n"; cd .. && rmdir "$n"
         exit 6
     fi
@@ -140,9 +147,10 @@ constexpr std::string_view fetchScript =
 constexpr std::string_view endScript = R"(
 ()" ZAR_ENTER R"(rm -rf new aside 2>/dev/null || { chmod -R u+rwx .; rm -rf new aside; }
 rmdir "own$n")
-rm -f "/tmp/${1##*/}p/parcel" "/tmp/${1##*/}p/list"
+rm -f "/tmp/${1##*/}p/parcel" "/tmp/${1##*/}p/list" "/tmp/${1##*/}p/in"
 rmdir "/tmp/${1##*/}p" "$1")";
 #undef ZAR_PUT
+#undef ZAR_IS_CLOSED
 #undef ZAR_ENTER
 #undef ZAR_STEP
 

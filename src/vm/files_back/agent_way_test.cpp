@@ -106,6 +106,16 @@ protected:
             act(machine_.linuxPath("home"));
         };
     }
+    void insteadOfOurs(const std::function<void(const fs::path& home, const std::string& name)>& put) {
+        meanwhile([put](const fs::path& home) {
+            for (const fs::directory_entry& entry : fs::directory_iterator(home)) {
+                const std::string name = entry.path().filename();
+                if (!name.starts_with(".zar-") || fs::exists(home / "away")) continue;
+                fs::rename(entry.path(), home / "away");
+                return put(home, name);
+            }
+        });
+    }
     Rc bring() {
         AgentWay way(guest_);
         return bringFilesBack(way,
@@ -148,17 +158,24 @@ TEST_F(RootsFilesGoBack, takeNoMoreRoomThanTheirData) {
 }
 
 TEST_F(RootsFilesGoBack, doNotWaitInAFolderThatSomebodyPutThere) {
-    meanwhile([&](const fs::path& home) {
-        for (const fs::directory_entry& entry : fs::directory_iterator(home)) {
-            const std::string name = entry.path().filename();
-            if (!name.starts_with(".zar-") || fs::exists(home / "aside")) continue;
-            fs::rename(entry.path(), home / "aside");
-            fs::create_directory(home / name);
-            for (const char* const inside : {"new", "aside"})
-                fs::create_directory_symlink(machine_.linuxPath("system"), home / name / inside);
-            fs::create_symlink(machine_.linuxPath("system/parcel"), home / name / "parcel");
-            return;
-        }
+    insteadOfOurs([&](const fs::path& home, const std::string& name) {
+        fs::create_directory(home / name);
+        for (const char* const inside : {"new", "aside"})
+            fs::create_directory_symlink(machine_.linuxPath("system"), home / name / inside);
+        fs::create_symlink(machine_.linuxPath("system/parcel"), home / name / "parcel");
+    });
+    EXPECT_TRUE(bring().failed());
+    EXPECT_FALSE(isSystemTouched());
+}
+
+// Where root lets others write, all that they name may be root's.
+TEST_F(RootsFilesGoBack, doNotWaitWhereSomebodysLinksLead) {
+    ASSERT_EQ(chown(machine_.linuxPath("home").c_str(), 0, anna), 0);
+    fs::permissions(machine_.linuxPath("home"), fs::perms(0775));
+    insteadOfOurs([&](const fs::path& home, const std::string& name) {
+        fs::create_directory_symlink(".", home / name);
+        fs::create_symlink(machine_.linuxPath("system/may"), home / ("own" + name));
+        fs::create_directory_symlink(machine_.linuxPath("system"), home / "new");
     });
     EXPECT_TRUE(bring().failed());
     EXPECT_FALSE(isSystemTouched());
