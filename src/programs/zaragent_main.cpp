@@ -307,7 +307,13 @@ public:
                         operands.push_back(std::move(name));
                 } while (++next != all.end() && together && next->subfolders == first.subfolders);
                 if (!restore.destination.empty()) operands.push_back(restore.destination);
-                const CommandLine line = lineFor(words, operands);
+                CommandLine line = lineFor(words, operands);
+                // Behind a description a folder alone may be the place for all of an archive.
+                if (restore.destination.empty() && line.options.has(u"DESCRIPTION") &&
+                    !isOpen(windowsPathOf("/"), openFolders(who)))
+                    line.problem =
+                        "This machine lets others at some folders only: name what is to come back of "
+                        "the archive, and behind it the folder for it.";
                 if (!line.problem.empty()) {
                     console.fail(line.problem);
                     exitStatus = 12;
