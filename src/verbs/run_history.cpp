@@ -125,7 +125,9 @@ std::vector<std::u16string> RunHistory::openArchives(std::u16string_view descrip
         const std::u16string its = toUtf16(run.name.substr(1, end - 1));
         const std::string where = run.name.substr(end + 1);
         const bool isMeant = description.empty() || StrWildMatch(its, description);
-        if (isMeant && (isWithin(where, place) || isWithin(place, where))) open.push_back(its);
+        const bool isThere =
+            isWithin(where, place) || isWithin(place, where) || where == withoutEnd(listedFiles);
+        if (isMeant && isThere) open.push_back(its);
     }
     return open;
 }

@@ -20,6 +20,8 @@ class SessionObject;
 // "\\".
 std::string runName(std::u16string_view folder);
 std::string archiveName(std::u16string_view description, std::u16string_view folder);
+// In place of the folder, for files of a list: they lie anywhere, and end no archive of a folder.
+inline constexpr std::u16string_view listedFiles = u"\\*";
 
 struct NotedRun {
     std::string name;  // empty: an earlier client's, which has not told it

@@ -141,7 +141,7 @@ std::string nameOfRun(const baSpec& request) {
     if (!isOneOf(request.opType, incremental, incrByDate, selective, archive, snapDiff)) return {};
     const auto* const archived = request.extras.find<ArchiveRequest>();
     if (request.extras.find<FileListRequest>() || request.extras.find<ListedPart>())
-        return archived ? archiveName(archived->description, {}) : "";
+        return archived ? archiveName(archived->description, listedFiles) : "";
     const std::u16string_view name = request.fileSpec.ll;
     const bool takesAll = request.fullFs || request.allNames || name.size() < 2 || name == u"\\*";
     std::u16string folder = request.fileSpec.hl.str();
