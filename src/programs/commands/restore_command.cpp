@@ -317,10 +317,40 @@ private:
                                  "\", no files. -dirsonly brings them back.");
             return Rc(abortReason::noMatch);
         }
+        if (byDescription_ && command_.bringsObjects && destination_.empty() &&
+            options_.kinds() != ObjType::directory)
+            for (std::u16string& path : paths_) path = withoutFoldersAbove(path);
         if (!paths_.empty() || !byDescription_) return {};
         console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
                              "\"; 'zarc query archive' lists them.");
         return Rc(abortReason::noMatch);
+    }
+
+    // An archive has the folders above what was named, too. Those that are there have the rights that they
+    // got since; the others come all the same. Nothing tells who is one of them but that it holds no file.
+    std::u16string withoutFoldersAbove(const std::u16string& all) {
+        for (std::u16string folder = all;;) {
+            std::map<std::u16string, bool> names;  // of what lies in it, and whether that is a folder
+            bool hasFile = false;
+            fileSpec_t inside;
+            if (parseRestOperand(folder + u'*', *server_, inside).failed()) return all;
+            const Selection selection({.named = inside, .contents = Selection::Contents::none});
+            const Rc rc = forEachMeant(
+                *session_, inside, selection, question_, ObjState::any,
+                [&](const BackupObject& object) {
+                    const bool isFolder = objectType::isDirectory(object.attrib.type);
+                    names[object.ll] = isFolder;
+                    hasFile |= !isFolder;
+                },
+                [&] { return hasFile && names.size() > 1; });
+            if (rc.failed() || names.empty()) return all;
+            if (names.size() > 1) return hasFile ? folder : folder + u'*';
+            const auto& [name, isFolder] = *names.begin();
+            if (clmHasWildcards(name)) return folder;
+            folder += name.substr(1);
+            if (!isFolder) return folder;
+            folder += u'\\';
+        }
     }
 
     // The destination is the new name of the one file that comes, and no folder.
