@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "platform/processes/each_program.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "vm/host/disks/disk_files.h"
@@ -63,6 +65,29 @@ TEST(MachineText, comesBackWholeOrNotAtAll) {
         pieces.pop_back();
         EXPECT_EQ(unpacked(pieces), "") << size;
     }
+}
+
+// A backup that is killed in time has never read what it shows.
+TEST(ShownDisk, endsWhenItIsShownAnew) {
+    if (std::system("qemu-nbd --version >/dev/null 2>&1") != 0) GTEST_SKIP() << "needs qemu-nbd";
+    const TestMachine machine;
+    machine.write("disk", std::string(4096, 'x'));
+    const auto processIn = [&](const char* file) {
+        pid_t process = 0;
+        std::ifstream(machine.linuxPath(file)) >> process;
+        return process;
+    };
+    ShownDisk disk{machine.linuxPath("disk"), "raw", "vda", machine.linuxPath("socket"),
+                   machine.linuxPath("first")};
+    ASSERT_TRUE(showDisk(disk).ok());
+    const pid_t first = processIn("first");
+    ASSERT_GT(first, 0);
+    disk.processFile = machine.linuxPath("second");
+    ASSERT_TRUE(showDisk(disk).ok());
+    while (isStillRunning(first, {})) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    endLeftDisk(disk.socket, disk.target);
+    for (const pid_t second = processIn("second"); isStillRunning(second, {});)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
 // Root's machines may have their disks in a folder of somebody else, who puts links there.

@@ -14,6 +14,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
+#include "vm/host/disks/nbd_disk.h"
 #include "vm/host/libvirt/libvirt.h"
 #include "vm/model/codes.h"
 
@@ -66,7 +67,14 @@ Rc runQemu(const std::vector<std::string>& words, Rc refusal, std::string* said)
     return ended && ended->status == 0 ? Rc() : failure(refusal, ended ? ended->output : "");
 }
 
+// QEMU waits for its first reader for ever, and ends with its last one.
+void endLeftDisk(const std::string& socket, const std::string& target) {
+    (void)NbdDisk(socket, target, "").open();
+    (void)removeFile(socket);
+}
+
 Rc showDisk(const ShownDisk& disk) {
+    endLeftDisk(disk.socket, disk.target);
     std::vector<std::string> words = {"qemu-nbd",
                                       "--fork",
                                       "--read-only",

@@ -30,6 +30,8 @@ struct ShownDisk {
     std::string file, format, target, socket, processFile = {}, bitmap = {};
 };
 Rc showDisk(const ShownDisk& disk);
+// One that a killed command has left there, before it had read anything.
+void endLeftDisk(const std::string& socket, const std::string& target);
 // Whether QEMU or one of its tools works with the file, whoever runs it: they lock single bytes.
 enum class QemuLock : std::uint8_t { any, toWrite };
 bool isLocked(const Descriptor& file, QemuLock lock);

@@ -56,6 +56,13 @@ void removeScratch(const std::vector<MachineDisk>& disks, const std::string& uui
     for (const fs::path& each : folders)
         for (const std::string& name : namesIn(each, error))
             if (name.starts_with(scratchBegin(uuid))) (void)removeFile(each / name);
+    for (const std::string& name : namesIn(folder, error)) {  // "zar-4711-vda"
+        const std::size_t target = name.find('-', ourSocket.size());
+        if (!name.starts_with(ourSocket) || target == name.npos) continue;
+        const auto process = leadingNumber<pid_t>(std::string_view(name).substr(ourSocket.size()));
+        if (process > 0 && process != getpid() && !isStillRunning(process, {}))
+            endLeftDisk((fs::path(folder) / name).string(), name.substr(target + 1));
+    }
 }
 
 // When the reader of such a disk leaves, QEMU ends with a failed assertion: also when the reader was killed.
