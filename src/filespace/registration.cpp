@@ -13,6 +13,8 @@
 #include "filespace/name_migration.h"
 #include "filespace/writers.h"
 #include "object/file_names.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
 #include "platform/system_info.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -27,6 +29,13 @@ namespace {
 constexpr std::uint32_t shadowCopyFsCode = 56;
 constexpr std::uint16_t noTargetService = 9;  // FileSpaceFacts::tsaType
 
+// What a home knows of a cluster's images goes with them, wherever it lies.
+bool isNoteOfMachine(const fileSpec_t& spec) {
+    const Machine* const machine = current<Machine>();
+    return machine && spec.ll.size() > 1 &&
+           LinuxPath(fmGetRealFullName(spec)).view().starts_with(machine->file(""));
+}
+
 // Why the file system must not be backed up under this node's name.
 Rc refusal(const fileSpec_t& spec, const ClientCorrEntry& entry) {
     // Of things that have their files anywhere, and are asked about each.
@@ -39,7 +48,7 @@ Rc refusal(const fileSpec_t& spec, const ClientCorrEntry& entry) {
             ZAR_TRACE(TR_FS, "volume is witness disk. skip.\n");
             return rc::witnessDisk;
         }
-        if (psGetClusterDisksOnly() && !isOfCluster)
+        if (psGetClusterDisksOnly() && !isOfCluster && !isNoteOfMachine(spec))
             return hasLetter ? rc::notClusterDrive : rc::notClusterVolume;
         if (!psGetClusterDisksOnly() && info.isRemote) return rc::remoteInCluster;
     } else if (isOfCluster) {

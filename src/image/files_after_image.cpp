@@ -141,6 +141,19 @@ Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& fi
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
+// A folder with a letter of its own, as a cluster's disk has, is another file space than that of its device.
+Rc findFilesOf(restoreObj& restObj, const std::string& folder, fileSpec_t& source) {
+    const std::u16string name = pathMap().toWindows(folder) + u'\\';
+    if (name.starts_with(u"C:")) return {};
+    ServerCorrTable table;
+    ServerFileSpaces server(table, *restObj.sessP);
+    Rc rc = server.load();
+    fileSpec_t files;
+    if (rc.ok()) rc = parseRestOperand(name, server, files);
+    if (rc.ok() && files.fsID != 0) source = files;
+    return rc;
+}
+
 // A set has each file once, as it was last backed up: maybe before the image.
 Rc restoreFilesOfSet(restoreObj& restObj, const restoreSpec& spec, const std::string& folder,
                      const std::string& place, const dsDate& since) {
@@ -185,6 +198,8 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     fileSpec_t source = spec.srcFileSpec, place, destination;
     if (const Rc rc = folderSpec(folder, place); rc.failed()) return rc;
     if (const Rc rc = folderSpec(mount.folder(), destination); rc.failed()) return rc;
+    if (spec.nodeName == restObj.sessP->attr.names.node())
+        if (const Rc rc = findFilesOf(restObj, folder, source); rc.failed()) return rc;
     source.hl = place.hl;
     source.ll = u"";
     destination.ll = u"";
