@@ -262,7 +262,8 @@ Rc Run::checkPlace(const std::u16string& place) {
         }
     Rc unread;
     const std::vector<FolderMachine> all = readFolderMachines(&unread);
-    return unread.failed() ? unread : findReplacedFiles(there, all, machine_, replaced_);
+    return unread.failed() ? unread
+                           : findReplacedFiles(there, all, machine_, configuration_.size() > 1, replaced_);
 }
 
 Rc Run::planDisks() {

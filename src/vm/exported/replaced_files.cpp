@@ -46,8 +46,12 @@ std::vector<std::u16string> filesOf(const std::u16string& disk, Rc& unread) {
 
 class Search {
 public:
-    Search(const FolderMachine& present, const MachineDescription& backup, Rc& unread)
-        : present_(present), backup_(backup), unread_(unread), begin_(present.folder + u'\\') {}
+    Search(const FolderMachine& present, const MachineDescription& backup, bool bringsState, Rc& unread)
+        : present_(present),
+          backup_(backup),
+          bringsState_(bringsState),
+          unread_(unread),
+          begin_(present.folder + u'\\') {}
 
     FilesBelow run() {
         for (const std::u16string& disk : present_.disks)
@@ -63,7 +67,7 @@ public:
         }
         const std::u16string& configuration = present_.configuration;
         for (const std::u16string_view ending : {u".vmcx", u".vmrs", u".xml"})
-            if (!configuration.empty())
+            if (!configuration.empty() && (bringsState_ || ending != u".vmrs"))
                 add(spelledHere(configuration.substr(0, configuration.rfind(u'.')) + std::u16string(ending)));
         return std::move(files_);
     }
@@ -98,6 +102,7 @@ private:
 
     const FolderMachine& present_;
     const MachineDescription& backup_;
+    const bool bringsState_;
     Rc& unread_;
     const std::u16string begin_;
     std::vector<DiskChain> chains_;  // of the disks that are there
@@ -119,9 +124,9 @@ bool isMachineOf(const FolderMachine& present, const MachineDescription& backup)
 }
 
 Rc findReplacedFiles(const FolderMachine& present, const std::vector<FolderMachine>& all,
-                     const MachineDescription& backup, FilesBelow& replaced) {
+                     const MachineDescription& backup, bool bringsState, FilesBelow& replaced) {
     Rc unread;
-    replaced = Search(present, backup, unread).run();
+    replaced = Search(present, backup, bringsState, unread).run();
     const auto isReplaced = [&](const std::u16string& path) {
         return std::ranges::any_of(
             replaced, [&](const std::u16string& name) { return path == present.folder + u'\\' + name; });

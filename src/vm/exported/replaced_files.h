@@ -15,8 +15,8 @@ namespace zar {
 bool isMachineOf(const FolderMachine& present, const MachineDescription& backup);
 
 // rc::anotherMachine, which is told, when another of `all` stands on such a file, or when a file is in the
-// way that has to stay.
+// way that has to stay. Older backups bring no file with the machine's state: the one that is there stays.
 Rc findReplacedFiles(const FolderMachine& present, const std::vector<FolderMachine>& all,
-                     const MachineDescription& backup, FilesBelow& replaced);
+                     const MachineDescription& backup, bool bringsState, FilesBelow& replaced);
 
 }  // namespace zar
