@@ -18,7 +18,9 @@ Rc readCommand(OptionValue& value, std::u16string& command) {
     std::u16string_view text = value.text;
     text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
     text = text.substr(0, text.find_last_not_of(u' ') + 1);
-    if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
+    const bool quoted = text.starts_with(u'"') || text.starts_with(u'\'');
+    if (quoted || text.find(u' ') == text.npos)
+        if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
     if (value.text.find_first_not_of(u' ') != text.npos) command = text;
     value.text = {};
     const bool fits = command.size() <= static_cast<std::size_t>(value.row.reading.maximum);

@@ -91,6 +91,7 @@ TEST_F(OptionEngine, readsWhatHasNoEffect) {
         {OptionId::hsmLogRetention, u"7,S", 0, "10000", "7"},
         {OptionId::preScheduleCmd, u"sync now", 0, "", "sync now"},
         {OptionId::preScheduleCmd, u"\"sync now\" ", 0, "", "sync now"},
+        {OptionId::preScheduleCmd, u"/my\" tools\"/stop shop", 0, "", "/my\" tools\"/stop shop"},
         {OptionId::preScheduleCmd, u"\"/my tools/stop\" \"my shop\"", 0, "",
          "\"/my tools/stop\" \"my shop\""},
         {OptionId::preScheduleCmd, u"", 0, "", ""},
