@@ -28,9 +28,9 @@ bool isWithin(std::string_view name, std::string_view folder) {
     return name.starts_with(folder) && (name.size() == folder.size() || name[folder.size()] == '\\');
 }
 
-// One is for the other's folder, for something in it or above it.
+// One is for the other's folder, for something in it or above it, or for files that may lie there.
 bool meet(std::string_view one, std::string_view other) {
-    return one.empty() || isWithin(one, other) || isWithin(other, one);
+    return one.empty() || one == runName(listedFiles) || isWithin(one, other) || isWithin(other, one);
 }
 
 }  // namespace

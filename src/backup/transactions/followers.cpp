@@ -2,6 +2,7 @@
 
 #include "backup/archive_request.h"
 #include "backup/transactions/consumer_context.h"
+#include "backup/walk/known_objects.h"
 #include "backup/walk/listed_objects.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
@@ -138,16 +139,17 @@ void StoreDateKeeper::afterCommit(txnConCtx& ctx, const txnSpec& spec) {
 
 std::string nameOfRun(const baSpec& request) {
     using enum RequestType;
-    if (!isOneOf(request.opType, incremental, incrByDate, selective, archive, snapDiff)) return {};
+    if (!isOneOf(request.opType, incremental, incrByDate, selective, archive, snapDiff, image, imageOffline))
+        return {};
     const auto* const archived = request.extras.find<ArchiveRequest>();
     if (request.extras.find<FileListRequest>() || request.extras.find<ListedPart>())
-        return archived ? archiveName(archived->description, listedFiles) : "";
+        return archived ? archiveName(archived->description, listedFiles) : runName(listedFiles);
     const std::u16string_view name = request.fileSpec.ll;
     const bool takesAll = request.fullFs || request.allNames || name.size() < 2 || name == u"\\*";
     std::u16string folder = request.fileSpec.hl.str();
     if (!takesAll)
         folder += name;
-    else if (!request.subdirs || request.noFiles)
+    else if (!request.subdirs || request.noFiles || request.extras.find<KnownObjects>())
         folder += u"\\*";  // it ends no run that was to take the files of all folders
     return archived ? archiveName(archived->description, folder) : runName(folder);
 }

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "backup/transactions/followers.h"
+#include "backup/walk/known_objects.h"
 #include "base/trace/trace_flags.h"
 #include "options/policy/policy_binding.h"
 #include "reduction/key_ring.h"
@@ -14,6 +16,7 @@
 #include "session/test_peer.h"
 #include "settings/client_options.h"
 #include "status/task_status.h"
+#include "verbs/run_history.h"
 #include "wire/query_verbs.h"
 
 namespace zar {
@@ -168,6 +171,19 @@ TEST_F(TransactionList, compressesWhatIsWorthIt) {
     ASSERT_EQ(items.size(), 2U);
     EXPECT_FALSE(items[0].compress);
     EXPECT_TRUE(items[1].compress);
+}
+
+// One that ends counts for all that was cut off under its name.
+TEST(NamesOfRuns, onlyWholeBackupsOfAFolderHaveItsOwn) {
+    baSpec whole;
+    whole.fileSpec = fmNewFileSpec("\\\\pc\\c$", "\\docs", "\\*");
+    whole.allNames = whole.subdirs = true;
+    baSpec folders = whole, sinceImage = whole;
+    folders.noFiles = true;
+    (void)sinceImage.extras.get<KnownObjects>();
+    EXPECT_EQ(nameOfRun(whole), runName(u"\\docs"));
+    EXPECT_NE(nameOfRun(folders), nameOfRun(whole));
+    EXPECT_NE(nameOfRun(sinceImage), nameOfRun(whole));
 }
 
 }  // namespace
