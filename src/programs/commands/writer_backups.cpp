@@ -483,11 +483,12 @@ Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line)
             findBackups(console, session, line, withDriveNamed(line.operands), !onlyActive, backups);
         rc.failed())
         return rc;
-    std::erase_if(backups, [&](const VssStoredBackup& one) {
-        return isInMachine(one) || (onlyInactive && one.isActive);
-    });
+    std::erase_if(backups, isInMachine);
+    const bool isKnown = !backups.empty();
+    if (onlyInactive) std::erase_if(backups, [](const VssStoredBackup& one) { return one.isActive; });
     if (backups.empty())
-        return console.refuseMissing("There is no backup of " + line.operands.back() +
+        return console.refuseMissing((isKnown ? "There is no older backup of " : "There is no backup of ") +
+                                     line.operands.back() +
                                      noneUntilThen(line.options, "query writerbackup"));
     std::string list;
     for (const VssStoredBackup& one : backups)
