@@ -11,6 +11,7 @@
 #include "base/text/words.h"
 #include "options/files/option_lines.h"
 #include "options/policy/policy_binding.h"
+#include "options/statements/patterns.h"
 #include "options/table/option_names.h"
 #include "platform/files/home.h"
 #include "platform/machine.h"
@@ -48,9 +49,9 @@ std::string listed(const std::vector<std::string>& names) {
     return names.size() > enough ? text + " and " + std::to_string(names.size() - enough) + " more" : text;
 }
 
-// A line of zar.opt, as echo takes it.
+// A line of zar.opt, as echo takes it. It means this path alone, whatever somebody has called it.
 std::string statement(std::u16string_view what, const std::string& path) {
-    return forShell(toUtf8(std::u16string(what) + u" " + utQuoteIfBlank(toUtf16(path))));
+    return forShell(toUtf8(std::u16string(what) + u" " + utQuoteIfBlank(mxQuotePath(toUtf16(path)))));
 }
 
 // Where the options in a file send backups. Somebody else's file is only read when it is one, and short.

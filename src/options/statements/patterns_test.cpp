@@ -244,6 +244,7 @@ TEST_F(Patterns, mayBeTypedAsLinuxPaths) {
          u"C:\\a\xF03A"
          u"b\\c?\\d\xF03A"
          u"e"},
+        {root + "/[*]/*", u"C:\\\xF02A\\*"},  // a folder that is called so
         {"C:\\x", u"C:\\x"},
         {"*.o", u"*.o"},
         {"/no drive/x", u"/no drive/x"},

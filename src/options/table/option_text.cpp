@@ -150,24 +150,38 @@ Rc optReadPath(std::u16string_view text, std::u16string& path) {
     return rc::success;
 }
 
+// The name that a level of a pattern means, where that is a single one: "[*]" is a letter of it. Else empty.
+static std::u16string nameMeantBy(std::u16string_view level) {
+    constexpr std::u16string_view marks = u"*?[";
+    std::u16string name;
+    if (level == u"...") return name;
+    for (std::size_t at = 0; at < level.size(); ++at) {
+        const std::u16string_view rest = level.substr(at);
+        const bool isQuoted = rest.size() > 2 && rest[0] == u'[' && rest[2] == u']' &&
+                              (rest[1] == u'.' || marks.find(rest[1]) != npos);
+        if (!isQuoted && marks.find(level[at]) != npos) return {};
+        name += level[isQuoted ? at + 1 : at];
+        at += isQuoted ? 2 : 0;
+    }
+    return name;
+}
+
 std::u16string optTypedPattern(std::u16string_view typed) {
     const std::u16string text = withHome(typed);
     if (!text.starts_with(u'/')) return text;
-    const auto isPlain = [](std::u16string_view name) {
-        return name != u"..." && name.find_first_of(u"*?") == npos && mxQuoteBrackets(name) == name;
-    };
     // The drive is that of the directory in front of the first wildcard.
     std::u16string directory, rest;
     for (std::u16string_view left = text; !left.empty();) {
         const std::size_t end = std::min(left.find(u'/', 1), left.size());
-        const std::u16string_view name = left.substr(1, end - 1);
-        if (rest.empty() && isPlain(name) && end < left.size()) {
-            directory += mxUnquoteBrackets(left.substr(0, end));
+        const std::u16string_view level = left.substr(1, end - 1);
+        const std::u16string name = nameMeantBy(level);
+        if (rest.empty() && (!name.empty() || level.empty()) && end < left.size()) {
+            directory += u'/' + name;
         } else {
             rest += u'\\';
             std::u16string plain;
-            if (isPlain(name) && !name.empty()) appendWindowsName(plain, toUtf8(mxUnquoteBrackets(name)));
-            rest += plain.empty() ? std::u16string(name) : mxQuoteBrackets(plain);
+            if (!name.empty()) appendWindowsName(plain, toUtf8(name));
+            rest += plain.empty() ? std::u16string(level) : mxQuoteBrackets(plain);
         }
         left.remove_prefix(end);
     }

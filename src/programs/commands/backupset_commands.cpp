@@ -20,6 +20,7 @@
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "options/statements/patterns.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -223,11 +224,12 @@ void tellIfInItself(Console& console, SessionObject& session, const std::u16stri
         storedAs(session, spec) != Stored::folder)
         return;
     const std::string ending = std::filesystem::path(path).extension();
-    const std::string all = ending.empty() ? path : folder + '*' + ending;
+    const std::u16string all = mxQuotePath(toUtf16(ending.empty() ? path : folder)) +
+                               (ending.empty() ? u"" : u'*' + mxQuotePath(toUtf16(ending)));
     console.say(path +
                 " lies in a folder that it is made of: the next backup takes it along, and each new set has "
                 "all earlier ones in it. Keep sets elsewhere, or leave them out by this line in zar.opt: " +
-                toUtf8(u"EXCLUDE " + utQuoteIfBlank(toUtf16(all + (hasVolumes ? "*" : "")))));
+                toUtf8(u"EXCLUDE " + utQuoteIfBlank(all + (hasVolumes ? u"*" : u""))));
 }
 
 }  // namespace
