@@ -7,8 +7,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -30,6 +32,19 @@ Descriptor openStore(const std::string& directory) {
                : Descriptor(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
 }
 
+// As it is once a set was added to it. Another folder may have got its name on somebody's disk since: one in
+// which he has something, so that root changes that.
+Descriptor openClosed(const std::string& directory) {
+    Descriptor store = openStore(directory);
+    struct stat facts {};
+    const bool isOnDisk = directory.ends_with(snapshotStore);
+    if (!store.open() || !isOnDisk || (fstat(store.number(), &facts) == 0 && !(facts.st_mode & 077)))
+        return store;
+    store.close();
+    errno = EACCES;
+    return store;
+}
+
 // What lies in a store may be somebody's, too: nothing there leads out of it, lasts for ever or fills the
 // memory.
 Descriptor openSet(const Descriptor& store, const std::string& id) {
@@ -44,12 +59,17 @@ DWORD readIn(const Descriptor& set, const char* name, std::string& text) {
     return readWholeFile(file.path(), text);
 }
 
-// Nobody adds or removes sets meanwhile.
+// Nobody adds or removes sets meanwhile. All that is quickly done: whoever has it for longer had opened a
+// folder that lies on a disk of his, and would keep it for ever.
 Descriptor lockDirectory(const std::string& directory) {
+    using std::chrono::steady_clock;
+    constexpr std::chrono::minutes longest(2);
+    constexpr std::chrono::milliseconds moment(20);
     Descriptor lock = openStore(directory);
-    if (lock.open()) fchmod(lock.number(), 0700);  // whoever can open it could lock it for ever
-    while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
-        if (errno != EINTR) return {};
+    if (lock.open()) fchmod(lock.number(), 0700);  // from now on nobody else opens it
+    for (const auto until = steady_clock::now() + longest;
+         lock.open() && flock(lock.number(), LOCK_EX | LOCK_NB) != 0; std::this_thread::sleep_for(moment))
+        if ((errno != EINTR && errno != EWOULDBLOCK) || steady_clock::now() > until) return {};
     struct stat facts;
     if (!lock.open() || fstat(lock.number(), &facts) != 0 || facts.st_nlink > 0) return lock;
     lock.close();
@@ -175,19 +195,24 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
         failed = others.open() && mkdirat(others.number(), record.id.c_str(), 0700) == 0 ? 0 : errno;
     }
     if (failed) return errorFromErrno(failed);
-    lock = Descriptor(openat(others.number(), record.id.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    lock = openSet(others, record.id);
     if (!lock.open()) return errorFromErrno(errno);
     while (flock(lock.number(), LOCK_EX) != 0)  // somebody may just look whether it has an owner
         if (errno != EINTR) return errorFromErrno(errno);
-    return write(record);
+    return writeIn(lock, record);
 }
 
 DWORD RecordStore::write(const SetRecord& record) {
-    const Descriptor store = openStore(directory_);
-    if (!store.open()) return errorFromErrno(errno);
-    const std::string file = store.path() + '/' + record.id + '/' + recordName, text = record.text();
-    if (record.mustSurvive()) return replaceFile(file, text, 0600);
-    const Descriptor written(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+    const Descriptor store = openClosed(directory_),
+                     set = store.open() ? openSet(store, record.id) : Descriptor();
+    return set.open() ? writeIn(set, record) : errorFromErrno(errno);
+}
+
+DWORD RecordStore::writeIn(const Descriptor& set, const SetRecord& record) {
+    const std::string text = record.text();
+    if (record.mustSurvive()) return replaceFile(set.path() + '/' + recordName, text, 0600);
+    const Descriptor written(
+        openat(set.number(), recordName, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
     DWORD count = 0;
     if (!written.open()) return errorFromErrno(errno);
     return written.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, count) ? 0
@@ -254,15 +279,12 @@ DWORD noteOnDisk(const std::string& disk, const SetRecord& record) {
     Descriptor owner;  // not kept: the disk can be unmounted while the set's process works
     SetRecord own = record;
     if (const DWORD error = RecordStore(directory).add(own, owner)) return error;
-    // Others may not find their files here that were readable where they stood.
-    const Descriptor folder = openOwnFolder(directory);
-    if (!folder.open() || fchmod(folder.number(), 0700) != 0) return errorFromErrno(errno);
-    return replaceFile(folder.path() + '/' + record.id + '/' + placeName, disk, 0600);
+    return replaceFile(owner.path() + '/' + placeName, disk, 0600);
 }
 
 DWORD forgetOnDisk(const std::string& disk, std::string_view id) {
     const std::string directory = storeOn(disk);
-    const Descriptor folder = openOwnFolder(directory);
+    const Descriptor folder = openClosed(directory);
     if (!folder.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
     std::error_code error;
     std::filesystem::remove_all(folder.path() + '/' + std::string(id), error);

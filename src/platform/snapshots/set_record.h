@@ -71,6 +71,7 @@ public:
     Descriptor lock() const;
 
 private:
+    static DWORD writeIn(const Descriptor& set, const SetRecord& record);
     // The sets' folders in the store, which is held open.
     static std::vector<std::string> ids(const std::string& held, bool* unread = nullptr);
 

@@ -527,6 +527,24 @@ TEST(RecordStore, takesASetWhileAnotherProgramRemovesTheLastOne) {
     EXPECT_EQ(looks, 2);
 }
 
+// On somebody's disk another folder can get the name of the store, with links that lead anywhere.
+TEST(RecordStore, writesIntoTheFolderThatItHasMade) {
+    const TestMachine machine;
+    const std::string directory = machine.folder() + "/sets", outside = machine.folder() + "/outside";
+    SetRecord record;
+    record.id = "one";
+    Descriptor owner;
+    const auto exchange = [&](const std::vector<SetRecord>&) {
+        std::filesystem::rename(directory, directory + ".before");
+        std::filesystem::create_directories(directory + "/one");
+        std::filesystem::create_symlink(outside, directory + "/one/record");
+    };
+    EXPECT_EQ(RecordStore(directory).add(record, owner, exchange), 0u);
+    EXPECT_EQ(RecordStore(directory + ".before").all().size(), 1u);
+    EXPECT_NE(RecordStore(directory).write(record), 0u);
+    EXPECT_FALSE(std::filesystem::exists(outside));
+}
+
 // Who takes them for gone would forget the versions that rest on them.
 TEST(RecordStore, saysWhenItsSetsCannotBeListed) {
     TestMachine machine;
