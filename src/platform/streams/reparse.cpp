@@ -6,6 +6,7 @@
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -92,6 +93,12 @@ DWORD replace(DiskFile& file, mode_t type, auto&& make) {
     if (!directory.open()) return errorFromErrno(errno);
     const std::string name = known.substr(slash + 1), beside = unfinishedFileName();
     if (file.object().status(old) != 0) return errorFromErrno(errno);
+    // Or another folder: the object itself proves which one it lies in, and nothing is made elsewhere.
+    struct stat there {};
+    if (fstatat(directory.number(), name.c_str(), &there, AT_SYMLINK_NOFOLLOW) != 0)
+        return errorFromErrno(errno);
+    if (there.st_ino != old.stx_ino || there.st_dev != makedev(old.stx_dev_major, old.stx_dev_minor))
+        return ERROR_FILE_INVALID;
 
     Descriptor now;
     {
