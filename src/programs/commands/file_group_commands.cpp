@@ -7,8 +7,6 @@
 #include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
 #include "base/codes.h"
-#include "base/files/files.h"
-#include "base/files/long_path.h"
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
@@ -18,7 +16,6 @@
 #include "options/policy/policy_binding.h"
 #include "options/policy/policy_object.h"
 #include "platform/names/path_map.h"
-#include "platform/security/changed_security.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -26,9 +23,8 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/half_restores.h"
 #include "programs/console.h"
-#include "programs/shown_names.h"
+#include "programs/folders_above.h"
 #include "programs/stored_run.h"
-#include "restore/choosing/object_choice.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/server_clock.h"
 #include "session/conversation/transaction.h"
@@ -108,35 +104,14 @@ Rc forEachMember(SessionObject& session, std::uint32_t fsID, std::uint64_t group
     return {};
 }
 
-// The folder that all files of it lie in, wherever they lay, and whether some do so directly.
-Rc findTop(SessionObject& session, std::uint32_t fsID, const std::vector<BackupObject>& groups,
-           std::string& top, bool& holdsFiles) {
+Rc findFoldersAbove(SessionObject& session, std::uint32_t fsID, const std::vector<BackupObject>& groups,
+                    FoldersAbove& above) {
     FirstFailure failure;
-    std::size_t nearest = std::string::npos;
     for (const BackupObject& group : groups)
         failure.note(forEachMember(session, fsID, group.record.objId, [&](const BackupObject& object) {
-            if (object.record.objType == ObjType::directory) return;
-            const std::string path = typedPathOf(object.hl + object.ll);
-            nearest = std::min(nearest, path.rfind('/') + 1);
-            if (top.empty()) top = path;
-            while (top != "/" && !(path.starts_with(top) && top.ends_with('/'))) {
-                const std::size_t last = top.rfind('/', top.size() - 2);
-                top = last == top.npos ? "/" : top.substr(0, last + 1);
-            }
+            if (object.record.objType != ObjType::directory) above.add(typedPathOf(object.hl + object.ll));
         }));
-    if (top.empty()) top = "/";
-    holdsFiles = nearest <= top.size();
     return failure.result();
-}
-
-// A group has the folders above its files, too. Those that are here have the rights that they got since.
-void leaveFoldersAbove(const std::string& top, restoreSpec& request) {
-    std::u16string folder = windowsPathOf(top);
-    for (std::size_t end; folder.size() > 3 && (end = folder.rfind(u'\\')) != folder.npos;) {
-        folder.resize(std::max<std::size_t>(end, 3));  // "C:\\"
-        if (psFileExists(folder) && !isUnfinished(w32AddLongPathPrefix(folder), folder))
-            request.extras.get<KnownPlaces>().taken.insert(folder.substr(2));
-    }
 }
 
 Rc refuseMissingGroup(Console& console, const std::u16string& name) {
@@ -254,8 +229,7 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     fileSpec_t leader;
     std::vector<BackupObject> groups;
     const std::string place = line.operands.empty() ? "" : typedPathOf(changedPath(line.operands[0]));
-    std::string top = place;
-    bool holdsFiles = false;
+    FoldersAbove above;
     const std::optional<dsDate> pitDate = momentAtServer(*session, line.options.pitDate);
     {
         const SessionLock lock(*session);
@@ -265,7 +239,7 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
             return console.refuseMissing("There is no backup of the group " + toUtf8(nameOf(line)) +
                                          noneUntilThen(line.options, "query group"));
         if (place.empty())
-            if (const Rc rc = findTop(*session, leader.fsID, groups, top, holdsFiles); rc.failed()) return rc;
+            if (const Rc rc = findFoldersAbove(*session, leader.fsID, groups, above); rc.failed()) return rc;
     }
     std::optional<fileSpec_t> folder;
     if (line.operands.empty())
@@ -278,10 +252,10 @@ Rc restoreFileGroup(Client& client, Console& console, const CommandLine& line) {
     request->initSpec(*session, leader, folder, RestoreFunc::restore);
     request->subdir = request->keepDuplicates = true;
     request->pitDate = pitDate;
-    if (place.empty()) leaveFoldersAbove(holdsFiles ? withoutSlash(top) : top, *request);
+    if (place.empty()) above.stay(*request);
     GoesOn begun = restoreToGoOnWith();
     if (!begun) {
-        const SourceAndPlace group{"the group " + toUtf8(nameOf(line)), top};
+        const SourceAndPlace group{"the group " + toUtf8(nameOf(line)), place.empty() ? above.top() : place};
         begun = std::make_shared<BegunRestore>(toGoOn(typedForLater(line), {&group, 1}, place));
     }
     noteBegin(console, *begun);

@@ -39,6 +39,7 @@
 #include "programs/deletion_rights.h"
 #include "programs/emptied_archives.h"
 #include "programs/file_lists.h"
+#include "programs/folders_above.h"
 #include "programs/killed_commands.h"
 #include "programs/lost_machine.h"
 #include "programs/other_machines.h"
@@ -435,12 +436,42 @@ private:
         return {};
     }
 
+    // What can't be read now is told by the restore, which also asks for further volumes.
+    void leaveFoldersAbove() {
+        const SessionLock lock(*session_);
+        SetVolumes volumes = *command_.set;
+        volumes.next = {};
+        if (cuObjectSetContentsQuery(*session_, {.spec = fileSpec_t()}).failed()) return;
+        AnswerLoop answers(*session_, answeringVolumes(*session_, volumes));
+        std::map<std::uint32_t, FoldersAbove> all;  // by their file spaces
+        TocEntry found;
+        Rc rc;
+        while ((rc = cuGetObjectSetTocResp(answers, *session_, found)).ok())
+            for (const auto& request : requests_) {
+                const ServerCorrEntryPtr fileSpace = table_->ctFindCorrItem(request->srcFileSpec.fsID);
+                if (!fileSpace || fileSpace->fsName != found.fsName ||
+                    objectType::isDirectory(found.object.attrib.type))
+                    continue;
+                fileSpec_t file = request->srcFileSpec;
+                file.hl = found.object.hl;
+                file.ll = found.object.ll;
+                all[file.fsID].add(typedPathOf(fmGetFullName(file)));
+            }
+        if (rc != rc::finished) return;
+        for (const auto& request : requests_)
+            if (const auto above = all.find(request->srcFileSpec.fsID); above != all.end())
+                above->second.stay(*request);
+    }
+
     // A set is read as it stands, and not listed before: its contents tell what would fall onto something
     // else, and which folders a pattern leads through.
     Rc lookThroughSet() {
         const auto mayMeet = [](const auto& request) { return request->selection->placesMayMeet(); };
         const auto hasPatterns = [](const auto& request) { return request->selection->hasPatterns(); };
         if (requests_.empty()) return {};
+        if (takesEverything_ && command_.bringsObjects && destination_.empty() &&
+            command_.set->media != SetVolumes::Media::tape && options_.kinds() != ObjType::directory)
+            leaveFoldersAbove();
         for (const auto& request : requests_)
             if (request->destFileSpec) settleDestination(*request);
         const bool isPossible = !destination_.empty() && (requests_.size() > 1 || mayMeet(requests_.front()));
