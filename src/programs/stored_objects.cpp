@@ -231,14 +231,31 @@ bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string pa
     return parseRestOperand(path, server, spec).ok() && storedAs(session, spec, question) != Stored::nothing;
 }
 
+// "C:\\srv\\books\\x" for "F:\\x": a disk that has a letter may have been backed up with the folder around
+// it.
+static std::u16string pathWithoutLetter(const std::u16string& path) {
+    const bool hasLetter = path.size() > 2 && path[1] == u':';
+    const Volume* const volume = hasLetter ? pathMap().drive(path[0]) : nullptr;
+    const std::size_t end = volume ? volume->directory.rfind('/') : std::string::npos;
+    if (end == std::string::npos) return path;
+    std::u16string name = pathMap().toWindows(end == 0 ? "/" : volume->directory.substr(0, end));
+    if (name.empty()) return path;
+    if (!name.ends_with(u'\\')) name += u'\\';
+    appendWindowsName(name, std::string_view(volume->directory).substr(end + 1));
+    return name.append(path, 2);
+}
+
 std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpaces& server,
                           const ServerCorrTable& fileSpaces, const std::string& typed,
                           const StoredQuestion& question) {
-    std::u16string path = pathAtNode(fileSpaces, changedPath(typed), question.node);
-    const std::u16string former = pathAtNode(fileSpaces, formerPath(typed), question.node);
-    if (former != path && !isStored(session, server, path, question) &&
-        isStored(session, server, former, question))
-        path = former;
+    const std::u16string changed = changedPath(typed);
+    std::u16string path = pathAtNode(fileSpaces, changed, question.node);
+    for (const std::u16string& other : {formerPath(typed), pathWithoutLetter(changed)}) {
+        const std::u16string former = pathAtNode(fileSpaces, other, question.node);
+        if (former != path && !isStored(session, server, path, question) &&
+            isStored(session, server, former, question))
+            path = former;
+    }
     return exactNameFirst(session, console, server, std::move(path), question);
 }
 

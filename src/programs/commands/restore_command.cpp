@@ -415,6 +415,14 @@ private:
                 refuseUnknownPlace(console_, sources_.back());
                 return rc::notFound;
             }
+            // A disk of which the set has nothing does not mean all that is in it.
+            if (rc.ok() && command_.set && source.spec.fsID == 0) {
+                if (paths_.size() > 1)
+                    tellNotInSet(typedPathOf(withoutEnd(path)));
+                else
+                    failure.note(Rc(abortReason::noMatch));
+                continue;
+            }
             if (rc.ok() && !destination_.empty())
                 rc = parseDestOperand(destination_, &source.spec, target.emplace());
             if (rc.ok() && !command_.bringsObjects && !clmHasWildcards(path) && isFileTypedAsFolder(path))
