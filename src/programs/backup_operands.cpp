@@ -111,6 +111,14 @@ bool isExcludedFromDomain(const clientOptions& options, const std::u16string& op
            mxIsFsExcluded(*options.inclExcl, fmGetRealFsName(spec));
 }
 
+// Of a part of the domain, which goes by another node's name when this one acts for that.
+std::u16string placeOf(const std::u16string& name, const clientOptions& options) {
+    LocalName local;
+    const bool isHere =
+        !options.asNodeName.empty() && psGetNonUncName(name, local).ok() && local.sameComputer;
+    return isHere ? local.path : name;
+}
+
 }  // namespace
 
 bool isAllOfFolder(std::u16string_view path) {
@@ -130,12 +138,13 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
         // so.
         if (LocalName local; psGetNonUncName(name, local).ok() && local.sameComputer) name = local.path;
         name.resize(name.find_last_not_of(u'\\') + 1);
-        const DWORD attributes = GetFileAttributesW(name.c_str());
+        std::u16string place = placeOf(name, *options);
+        const DWORD attributes = GetFileAttributesW(place.c_str());
         const bool isFolder = attributes == INVALID_FILE_ATTRIBUTES ||
                               (attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT)) ==
                                   FILE_ATTRIBUTE_DIRECTORY;
-        if (isFolder) name += u'\\';
-        if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
+        if (isFolder) name += u'\\', place += u'\\';
+        if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(place));
     }
     return operands;
 }
@@ -151,6 +160,7 @@ Rc leaveOutOfDomain() {
                        (folder.ends_with(u'\\') || name[folder.size()] == u'\\');
             });
             if (!isInside) continue;
+            name = placeOf(name, options);
             const DWORD attributes = GetFileAttributesW(name.c_str());
             const bool isFile =
                 attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_DIRECTORY);
