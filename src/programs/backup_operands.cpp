@@ -111,12 +111,11 @@ bool isExcludedFromDomain(const clientOptions& options, const std::u16string& op
            mxIsFsExcluded(*options.inclExcl, fmGetRealFsName(spec));
 }
 
-// Of a part of the domain, which goes by another node's name when this one acts for that.
-std::u16string placeOf(const std::u16string& name, const clientOptions& options) {
+// Of a part of the domain as if it was typed, "C:\srv" in place of "\\pc1\c$\srv": what a backup is told of
+// folders has it so. It may go by the name of another node that this one acts for.
+std::u16string placeOf(const std::u16string& name) {
     LocalName local;
-    const bool isHere =
-        !options.asNodeName.empty() && psGetNonUncName(name, local).ok() && local.sameComputer;
-    return isHere ? local.path : name;
+    return psGetNonUncName(name, local).ok() && local.sameComputer ? local.path : name;
 }
 
 }  // namespace
@@ -134,17 +133,14 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     for (std::u16string name : optBackupDomain(*options)) {
         if (name == stateInDomain) continue;
-        // As if it was typed, "C:\srv" in place of "\\pc1\c$\srv": what a backup is told of folders has it
-        // so.
-        if (LocalName local; psGetNonUncName(name, local).ok() && local.sameComputer) name = local.path;
+        name = placeOf(name);
         name.resize(name.find_last_not_of(u'\\') + 1);
-        std::u16string place = placeOf(name, *options);
-        const DWORD attributes = GetFileAttributesW(place.c_str());
+        const DWORD attributes = GetFileAttributesW(name.c_str());
         const bool isFolder = attributes == INVALID_FILE_ATTRIBUTES ||
                               (attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT)) ==
                                   FILE_ATTRIBUTE_DIRECTORY;
-        if (isFolder) name += u'\\', place += u'\\';
-        if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(place));
+        if (isFolder) name += u'\\';
+        if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }
     return operands;
 }
@@ -160,7 +156,7 @@ Rc leaveOutOfDomain() {
                        (folder.ends_with(u'\\') || name[folder.size()] == u'\\');
             });
             if (!isInside) continue;
-            name = placeOf(name, options);
+            name = placeOf(name);
             const DWORD attributes = GetFileAttributesW(name.c_str());
             const bool isFile =
                 attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_DIRECTORY);
