@@ -93,6 +93,17 @@ void tellRights(const DataHandle& object, std::uint32_t before, std::uint32_t wa
         nlPrintf(17204, object.name, text(now), text(wanted));
 }
 
+// Whether it comes out of a closed folder into one that is not. One that this restore has made there is as
+// closed as it has to be.
+bool isOpenedByPlace(const DataHandle& object) {
+    RestoreRun& run = *object.run;
+    if (run.isFromClosed(object.name)) return true;
+    const std::u16string_view name = object.name, destination = run.destination();
+    const std::u16string_view folder = name.substr(0, name.rfind(u'\\'));
+    const bool isTop = folder == destination.substr(0, destination.find_last_not_of(u'\\') + 1);
+    return (isTop || !run.folders.isNew(folder)) && run.folders.opens(name, *object.above);
+}
+
 // Its owner's alone, whatever it was where nobody else could get.
 void closeToOthers(DataHandle& object) {
     Sid owner, group;
@@ -116,8 +127,7 @@ Rc setSecurity(DataHandle& object) {
     const std::uint32_t before = isOld ? rightsOf(object) : 0,
                         wanted = isOld ? modeOfSecurity(object.security) & everyRight : 0;
     const bool isNew = !isOld || ReplacedFolders::haveMade(object.file.get());
-    if (object.run && isNew && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) &&
-        (object.run->folders.opens(object.name, *object.above) || object.run->isFromClosed(object.name)))
+    if (object.run && isNew && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && isOpenedByPlace(object))
         closeToOthers(object);
     if (isOld && !ReplacedFolders::contain(object.file.get()) &&
         (!object.isForced() || opensOther(object.file.get(), object.security)))

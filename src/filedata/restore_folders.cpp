@@ -307,7 +307,7 @@ bool RestoreFolders::opens(const Folder& above) const {
 }
 
 bool RestoreFolders::opens(View name, const Folder& above) const {
-    return directoryOf(withoutEnd(name)) == destination_ && opens(above);
+    return isInside(directoryOf(withoutEnd(name))) && opens(above);
 }
 
 void RestoreFolders::forget(View path) {

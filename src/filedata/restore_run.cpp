@@ -164,7 +164,13 @@ void RestoreRun::wasClosed(std::u16string_view name) {
 
 bool RestoreRun::isFromClosed(std::u16string_view name) {
     const std::lock_guard guard(mutex_);
-    return fromClosed_.contains(name);
+    // Or a folder that takes it, and was not made for it.
+    for (bool isAbove = false; !fromClosed_.empty(); isAbove = true) {
+        if (fromClosed_.contains(name)) return true;
+        if ((isAbove && folders.isNew(name)) || name.find(u'\\') == name.npos) return false;
+        name = directoryOf(name);
+    }
+    return false;
 }
 
 void RestoreRun::ownerIsDoubtful(std::u16string_view folder) {

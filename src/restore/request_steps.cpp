@@ -290,6 +290,8 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
     if (leavesFoldersOut(spec))
         if (auto insiders = insidersOfListed(restObj, spec, first))
             spec.fileRun->folders.keepClosed(std::move(*insiders));
+    if (spec.fileRun && spec.destFileSpec && spec.fileRun->source.isThisComputer)
+        closeInStanding(restObj, spec, first);
     return addLogsOfDatabases(restObj, spec, first);
 }
 

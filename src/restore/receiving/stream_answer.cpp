@@ -307,6 +307,8 @@ bool StreamAnswer::asksForRights(Object& folder) {
             return std::make_unique<RightsPlace>([this](const FolderRights& then) {
                 if (wasClosedToOwner(staying_, then, spec_.fileRun->hasDestination()))
                     spec_.fileRun->folders.know(staying_, nullptr);
+                else if (spec_.destFileSpec && isMoreOpen(staying_, then))
+                    spec_.fileRun->wasClosed(staying_);
             });
         });
     static_cast<restListEntry&>(folder) = rights_->entryOf(folder.stored);

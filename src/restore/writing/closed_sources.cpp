@@ -1,6 +1,7 @@
 #include "restore/writing/closed_sources.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/files/long_path.h"
@@ -9,6 +10,7 @@
 #include "object/file_names.h"
 #include "platform/files/folder.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/others_around.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
@@ -175,6 +177,35 @@ std::optional<std::vector<std::uint32_t>> insidersOfListed(restoreObj& restObj, 
         });
     }
     return insiders;
+}
+
+void closeInStanding(restoreObj& restObj, const restoreSpec& spec, std::size_t first) {
+    const RestoreList& list = restObj.list;
+    std::set<std::u16string> coming;
+    std::map<std::u16string, std::u16string> folders;  // their names at the server, by those here
+    std::u16string last;
+    for (std::size_t i = first; i < list.count(); ++i) {
+        if (list.isIgnored(i)) continue;
+        const restListEntry entry = list.entry(i);
+        if (!list.isDirectory(i) && entry.destHl == last) continue;  // neighbours mostly follow each other
+        last = entry.destHl;
+        const std::u16string place = fmGetFullName(getDestFileSpec(entry));
+        if (list.isDirectory(i)) coming.insert(place);
+        folders.try_emplace(place.substr(0, place.rfind(u'\\')), entry.hl);
+    }
+    const std::lock_guard guard(restObj.shared.sources->mutex);
+    for (const auto& [place, stored] : folders) {
+        if (coming.contains(place)) continue;
+        DWORD error = 0;
+        const FolderPtr here =
+            Folder::open(w32AddLongPathPrefix(place + u'\\'), Folder::Links::trusted, error);
+        const KnownSource* const source = here ? &find(restObj, spec, stored, false) : nullptr;
+        if (source && source->isClosed &&
+            std::ranges::none_of(othersAround(here->number()).keepers, [&](std::uint32_t who) {
+                return isTrusted(who) || std::ranges::find(source->owners, who) != source->owners.end();
+            }))
+            spec.fileRun->wasClosed(place);
+    }
 }
 
 }  // namespace zar

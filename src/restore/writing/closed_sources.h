@@ -20,6 +20,9 @@ std::optional<std::vector<std::uint32_t>> insidersOf(restoreObj& restObj, const 
 // a destination.
 std::optional<std::vector<std::uint32_t>> insidersOfListed(restoreObj& restObj, const restoreSpec& spec,
                                                            std::size_t first);
+// Folders of the destination that are there, and whose own entries don't come, may let in more than those
+// did: what comes into them is its owner's alone.
+void closeInStanding(restoreObj& restObj, const restoreSpec& spec, std::size_t first);
 // Of something that has or had this name here. Where its folder is gone, nobody could get there.
 std::optional<std::vector<std::uint32_t>> insidersAround(std::u16string_view place);
 

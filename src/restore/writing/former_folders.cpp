@@ -38,6 +38,21 @@ FileHandle openFolder(const std::u16string& name) {
                                     FILE_FLAG_BACKUP_SEMANTICS, error));
 }
 
+// Whoever gets there could do so before: somebody around it, who is root or its owner, keeps all others
+// out.
+bool isBehindClosed(std::u16string place, const FolderRights& then) {
+    Sid owner;
+    GetSecurityDescriptorOwner(then, &owner);
+    FolderPtr folder;
+    for (DWORD error = 0; !folder && place.rfind(u'\\') != place.npos;) {
+        place.resize(place.rfind(u'\\'));
+        folder = Folder::open(w32AddLongPathPrefix(place + u'\\'), Folder::Links::trusted, error);
+    }
+    return folder && std::ranges::any_of(othersAround(folder->number()).keepers, [&](std::uint32_t who) {
+               return who == 0 || sidOfUser(who) == owner;
+           });
+}
+
 class FormerFolders {
 public:
     explicit FormerFolders(restoreObj& restObj) : restObj_(restObj), list_(restObj.list) {}
@@ -207,21 +222,6 @@ private:
         return readFormerRights(restObj_, spec, folder.path, object, rights);
     }
 
-    // Whoever gets there could do so before: somebody around it, who is root or its owner, keeps all others
-    // out.
-    static bool isBehindClosed(std::u16string place, const FolderRights& then) {
-        Sid owner;
-        GetSecurityDescriptorOwner(then, &owner);
-        FolderPtr folder;
-        for (DWORD error = 0; !folder && place.rfind(u'\\') != place.npos;) {
-            place.resize(place.rfind(u'\\'));
-            folder = Folder::open(w32AddLongPathPrefix(place + u'\\'), Folder::Links::trusted, error);
-        }
-        return folder && std::ranges::any_of(othersAround(folder->number()).keepers, [&](std::uint32_t who) {
-                   return who == 0 || sidOfUser(who) == owner;
-               });
-    }
-
     // Files that lay in the folder of `then`, and come into the one of `now`.
     Rc protect(const Version& then, const Version& now, const std::vector<std::size_t>& files) {
         const bool isThere = !then.place.empty() && psFileExists(then.place);  // else it comes back
@@ -286,6 +286,13 @@ bool isGone(const restListEntry& file) {
 bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed) {
     const FileHandle here = openFolder(folder);
     return here.isOpen() && !then.empty() && shutsOutOwner(here.get(), then, isNamed);
+}
+
+bool isMoreOpen(const std::u16string& folder, const FolderRights& then) {
+    const FileHandle here = openFolder(folder);
+    FolderRights now;
+    return here.isOpen() && !then.empty() && keepsSomeOut(then) && readFileSecurity(here.get(), now) == 0 &&
+           letsInMore(now, then) && !isBehindClosed(folder, then);
 }
 
 Rc leaveOutOfOthersFolders(restoreObj& restObj) {

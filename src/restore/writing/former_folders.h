@@ -27,6 +27,9 @@ Rc readFormerRights(restoreObj& restObj, const restoreSpec& spec, const std::u16
 // the place for what comes.
 bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed);
 
+// Whether it lets somebody in who could not enter the one of then.
+bool isMoreOpen(const std::u16string& folder, const FolderRights& then);
+
 // Takes what a folder's entry says of its rights. No folder is made.
 class RightsPlace final : public ReadPlace {
 public:
