@@ -164,9 +164,16 @@ Rc ServerDisk::load(std::unique_lock<std::mutex>& lock, std::uint64_t first, std
     for (std::uint64_t i = 0; i < count; ++i) underWay_.insert(first + i);
     lock.unlock();
     const std::uint64_t at = first * windowSize, size = std::min(count * windowSize, size_ - at);
-    const auto run = std::make_shared_for_overwrite<std::uint8_t[]>(size);
-    const std::span<std::uint8_t> bytes(run.get(), size);
-    const Rc rc = fetch(at, bytes);
+    std::shared_ptr<std::uint8_t[]> run;
+    std::span<std::uint8_t> bytes;
+    Rc rc;
+    try {
+        run = std::make_shared_for_overwrite<std::uint8_t[]>(size);
+        bytes = {run.get(), size};
+        rc = fetch(at, bytes);
+    } catch (const std::bad_alloc&) {  // others wait for what is under way
+        rc = rc::noMemory;
+    }
     lock.lock();
     for (std::uint64_t i = count; i-- > 0;) {
         underWay_.erase(first + i);
