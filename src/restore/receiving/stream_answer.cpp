@@ -324,6 +324,7 @@ bool StreamAnswer::isWantedFolder(Object& object, Rc& told) {
     const fileSpec_t folder = getDestFileSpec(object);
     if (run_.goesOn && spec_.fileRun->notes) {
         const RestoreNotes::Folder found = spec_.fileRun->notes->findFolder(fmGetFullName(folder));
+        if (found == RestoreNotes::Folder::ofOthers) return asksForRights(object);
         if (found == RestoreNotes::Folder::onOtherDisk) told = rc::onOtherDisk;
         if (found != RestoreNotes::Folder::same) return false;
     }
