@@ -235,8 +235,8 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     const bool isWhole = spec.opType == incremental && coversFolder(spec);
     if (!isOneOf(spec.opType, incremental, selective, groupSelective, groupIncremental, image, imageOffline))
         return {};
-    if (spec.opType == incremental && !isWhole && !isLookedAtAgain(spec, session))
-        return serverLoses(session), Rc();
+    const bool isOfPart = spec.opType == incremental && !isWhole;
+    if (isOfPart && (coversTree(spec) || !isLookedAtAgain(spec, session))) return serverLoses(session), Rc();
     if (!sessTestFuncMap(session, ServerFunction::version7_1) || session.attr.mode == SessionMode::failover)
         return {};
     auto journal = std::make_shared<JournaledRequest>();

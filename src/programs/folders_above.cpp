@@ -2,14 +2,26 @@
 
 #include <algorithm>
 
-#include "base/files/files.h"
 #include "base/files/long_path.h"
+#include "platform/files/folder.h"
+#include "platform/names/fences.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
 #include "programs/shown_names.h"
 #include "restore/choosing/object_choice.h"
 
 namespace zar {
+
+// Where others may make folders it may be another one that has got the name: its own entry comes and is
+// asked.
+static bool isSurelyTheSame(const std::u16string& folder) {
+    DWORD error = 0;
+    const FolderPtr here =
+        Folder::open(w32AddLongPathPrefix(folder + (folder.ends_with(u'\\') ? u"" : u"\\")),
+                     Folder::Links::trusted, error);
+    return here && (!othersMayHaveMade(here->number()) || isTrusted(here->facts().stx_uid));
+}
 
 void FoldersAbove::add(const std::string& file) {
     nearest_ = std::min(nearest_, file.rfind('/') + 1);
@@ -26,7 +38,7 @@ void FoldersAbove::stay(restoreSpec& request) const {
     constexpr std::size_t drive = 3;  // "C:\\"
     for (std::size_t end; folder.size() > drive && (end = folder.rfind(u'\\')) != folder.npos;) {
         folder.resize(std::max(end, drive));
-        if (psFileExists(folder) && !isUnfinished(w32AddLongPathPrefix(folder), folder))
+        if (isSurelyTheSame(folder) && !isUnfinished(w32AddLongPathPrefix(folder), folder))
             request.extras.get<KnownPlaces>().taken.insert(folder.substr(2));
     }
 }

@@ -185,8 +185,15 @@ void closeInStanding(restoreObj& restObj, const restoreSpec& spec, std::size_t f
     std::map<std::u16string, std::u16string> folders;  // their names at the server, by those here
     std::u16string last;
     for (std::size_t i = first; i < list.count(); ++i) {
-        if (list.isIgnored(i)) continue;
+        const bool stays = list.isIgnored(i);
+        if (stays && !(list.isDirectory(i) && list.isOnlyDated(i))) continue;
         const restListEntry entry = list.entry(i);
+        if (stays) {  // it may have the rights of the stored one
+            const fileSpec_t folder = getDestFileSpec(entry);
+            if (attrib_t now; fioGetAttrib(folder, now).ok() && !fioHasOtherRights(entry.attrib, now))
+                coming.insert(fmGetFullName(folder));
+            continue;
+        }
         if (!list.isDirectory(i) && entry.destHl == last) continue;  // neighbours mostly follow each other
         last = entry.destHl;
         const std::u16string place = fmGetFullName(getDestFileSpec(entry));

@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
+#include <thread>
 
 #include "base/codes.h"
 #include "platform/files/data_copy.h"
@@ -69,7 +71,12 @@ Rc runQemu(const std::vector<std::string>& words, Rc refusal, std::string* said)
 
 // QEMU waits for its first reader for ever, and ends with its last one.
 void endLeftDisk(const std::string& socket, const std::string& target) {
-    (void)NbdDisk(socket, target, "").open();
+    const bool isLeft = NbdDisk(socket, target, "").open().ok();
+    // It removes its socket as its last act: later that would be the next one's.
+    constexpr std::chrono::milliseconds moment(10);
+    constexpr int longest = 3000;
+    for (int i = 0; isLeft && i < longest && access(socket.c_str(), F_OK) == 0; ++i)
+        std::this_thread::sleep_for(moment);
     (void)removeFile(socket);
 }
 
