@@ -101,7 +101,7 @@ bool isOpenedByPlace(const DataHandle& object) {
     const std::u16string_view name = object.name, destination = run.destination();
     const std::u16string_view folder = name.substr(0, name.rfind(u'\\'));
     const bool isTop = folder == destination.substr(0, destination.find_last_not_of(u'\\') + 1);
-    return (isTop || !run.folders.isNew(folder)) && run.folders.opens(name, *object.above);
+    return (isTop || !run.folders.isNew(folder)) && run.folders.opens(name, object.above);
 }
 
 // Its owner's alone, whatever it was where nobody else could get.

@@ -306,8 +306,11 @@ bool RestoreFolders::opens(const Folder& above) const {
     return isFromClosed_ && std::ranges::none_of(othersAround(above.number()).keepers, isInsider);
 }
 
-bool RestoreFolders::opens(View name, const Folder& above) const {
-    return isInside(directoryOf(withoutEnd(name))) && opens(above);
+bool RestoreFolders::opens(View name, const FolderPtr& above) {
+    if (!isFromClosed_ || !isInside(directoryOf(withoutEnd(name)))) return false;
+    const std::lock_guard guard(mutex_);
+    if (lastOpening_.first != above) lastOpening_ = {above, opens(*above)};
+    return lastOpening_.second;
 }
 
 void RestoreFolders::forget(View path) {

@@ -73,7 +73,7 @@ public:
         isFromClosed_ = true;
         insiders_ = std::move(insiders);
     }
-    bool opens(std::u16string_view name, const Folder& above) const;  // to who could not get there
+    bool opens(std::u16string_view name, const FolderPtr& above);  // to who could not get there
 
     // Who asks for it goes through links below, too, but not to where other objects of this restore belong.
     void followLinks() { followsLinks_ = true; }
@@ -115,6 +115,7 @@ private:
     using OnDisk = std::pair<std::uint64_t, std::uint64_t>;  // its volume and number
     std::map<OnDisk, std::size_t> unfinished_;               // which path each has
     std::set<std::u16string, std::greater<>> unknown_;       // folders without an entry
+    std::pair<FolderPtr, bool> lastOpening_;  // whether it opens what comes: neighbours ask, too
 };
 
 // Of backups that a stranger could write. Only root can give their links away.
