@@ -41,6 +41,7 @@
 #include "platform/volumes/mounts.h"
 #include "reduction/lzw.h"
 #include "reduction/sealing/sealer.h"
+#include "session/conversation/buffer_lease.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
@@ -1291,8 +1292,10 @@ TEST_F(Backup, copesWithAGrowingFile) {
         settings.policy.defaultClass->backup->serialization = c.serialization;
         server.server().setSettings(settings);
         const std::string name = "data/log" + std::to_string(c.serialization);
-        machine().write(name, std::string(6000000, 'x'));
-        // The server gets the first verbs while the client still reads.
+        // More than all buffers between them hold: the server gets the first verbs while the client still
+        // reads.
+        constexpr std::size_t largestVerb = 1 << 20;
+        machine().write(name, std::string((VerbBufferPool::standardSize + 3) * largestVerb, 'x'));
         server.server().setWatch(
             [path = machine().linuxPath(name)](const ReceivedVerb& verb, std::uint16_t&) {
                 if (verb.is<verb::Data>()) std::ofstream(path, std::ios::app) << "another line\n";
