@@ -148,18 +148,27 @@ std::vector<std::string> ProgramsNow::placesHere(const std::string& process, std
 }
 
 std::vector<std::string> openFiles(const Wanted& wanted) {
-    // A backup has a folder open for each that was typed: they are only looked at when something else is
-    // open.
+    // Who started this program may have its streams open, and what else it writes to. What it only reads is
+    // another's all the same: one of its threads may be at it already. A backup has a folder open for each
+    // that was typed: they are only looked at when something else is open.
     std::optional<std::set<std::pair<dev_t, ino_t>>> own;
-    const auto readOwn = [&own] {
+    const auto isStream = [](const std::string& link) {
+        return link.ends_with("/0") || link.ends_with("/1") || link.ends_with("/2");
+    };
+    const auto readOwn = [&] {
         own.emplace();
-        for (const auto& [link, path] : openFilesOf("self"))
-            if (struct stat facts; stat(link.c_str(), &facts) == 0) own->emplace(facts.st_dev, facts.st_ino);
+        for (const auto& [link, path] : openFilesOf("self")) {
+            struct stat way {};
+            struct stat facts {};
+            const bool isOwn =
+                isStream(link) || (lstat(link.c_str(), &way) == 0 && (way.st_mode & S_IWUSR) != 0);
+            if (isOwn && stat(link.c_str(), &facts) == 0) own->emplace(facts.st_dev, facts.st_ino);
+        }
     };
     std::vector<std::string> found;
     for (const auto& [link, path] : wanted.programs->openFiles()) {
         if (!isBelow(path, wanted.directory) || !wanted.includes(path)) continue;
-        if (!own) readOwn();  // before this file is open here, too
+        if (!own) readOwn();
         const Descriptor there = lookFor(path);
         struct stat here;
         struct statx its;
