@@ -10,25 +10,12 @@
 namespace zar {
 namespace {
 
-// What an entry says beside its pattern is shared with others who read these statements.
-ieEntry withoutClass(const ieEntry& entry) {
-    ieEntry changed;
-    changed.mode = entry.mode;
-    changed.kind = entry.kind;
-    changed.sourceBits = entry.sourceBits;
-    changed.sourceId = entry.sourceId;
-    changed.systemObject = entry.systemObject;
-    changed.pattern = entry.pattern;
-    changed.partOf = entry.partOf;
-    changed.editDetails() = entry.details();
-    changed.editDetails().mgmtClass.clear();
-    return changed;
-}
-
 void forgetIn(StatementList<ieEntry>& list) {
     StatementList<ieEntry> changed;
-    for (const ieEntry& entry : std::views::reverse(list))  // in the order in which they were read
-        changed.add(entry.details().mgmtClass.empty() ? ieEntry(entry) : withoutClass(entry));
+    for (ieEntry entry : std::views::reverse(list)) {  // in the order in which they were read
+        if (!entry.details().mgmtClass.empty()) entry.editDetails().mgmtClass.clear();
+        changed.add(std::move(entry));
+    }
     list = std::move(changed);
 }
 

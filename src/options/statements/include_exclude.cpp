@@ -56,7 +56,7 @@ const ieDetails& ieEntry::details() const {
     return details_ ? *details_ : none;
 }
 ieDetails& ieEntry::editDetails() {
-    if (!details_) details_ = std::make_shared<ieDetails>();
+    if (!details_ || details_.use_count() > 1) details_ = std::make_shared<ieDetails>(details());
     return *details_;
 }
 

@@ -53,7 +53,7 @@ struct ieEntry {
     std::u16string partOf;
 
     const ieDetails& details() const;
-    // For who makes the statement: nobody else has it yet.
+    // Of this statement alone: copies that others read keep theirs.
     ieDetails& editDetails();
 
 private:

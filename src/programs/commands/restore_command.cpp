@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <ranges>
@@ -444,28 +445,37 @@ private:
         return {};
     }
 
-    // What can't be read now is told by the restore, which also asks for further volumes.
-    void leaveFoldersAbove() {
-        const SessionLock lock(*session_);
-        SetVolumes volumes = *command_.set;
-        volumes.next = {};
-        if (cuObjectSetContentsQuery(*session_, {.spec = fileSpec_t()}).failed()) return;
+    // `take` gets each object of the set with the requests for its file space. The session's lock is held.
+    Rc forEachInSet(SetVolumes volumes,
+                    const std::function<Rc(restoreSpec& request, const BackupObject& object)>& take) {
+        if (const Rc rc = cuObjectSetContentsQuery(*session_, {.spec = fileSpec_t()}); rc.failed()) return rc;
         AnswerLoop answers(*session_, answeringVolumes(*session_, volumes));
-        std::map<std::uint32_t, FoldersAbove> all;  // by their file spaces
         TocEntry found;
         Rc rc;
         while ((rc = cuGetObjectSetTocResp(answers, *session_, found)).ok())
             for (const auto& request : requests_) {
                 const ServerCorrEntryPtr fileSpace = table_->ctFindCorrItem(request->srcFileSpec.fsID);
-                if (!fileSpace || fileSpace->fsName != found.fsName ||
-                    objectType::isDirectory(found.object.attrib.type))
-                    continue;
-                fileSpec_t file = request->srcFileSpec;
-                file.hl = found.object.hl;
-                file.ll = found.object.ll;
-                all[file.fsID].add(typedPathOf(fmGetFullName(file)));
+                if (!fileSpace || fileSpace->fsName != found.fsName) continue;
+                if (const Rc taken = take(*request, found.object); taken.failed()) return taken;
             }
-        if (rc != rc::finished) return;
+        return rc == rc::finished ? Rc() : rc;
+    }
+
+    // What can't be read now is told by the restore, which also asks for further volumes.
+    void leaveFoldersAbove() {
+        const SessionLock lock(*session_);
+        SetVolumes volumes = *command_.set;
+        volumes.next = {};
+        std::map<std::uint32_t, FoldersAbove> all;  // by their file spaces
+        const Rc rc = forEachInSet(volumes, [&](const restoreSpec& request, const BackupObject& object) {
+            if (objectType::isDirectory(object.attrib.type)) return Rc();
+            fileSpec_t file = request.srcFileSpec;
+            file.hl = object.hl;
+            file.ll = object.ll;
+            all[file.fsID].add(typedPathOf(fmGetFullName(file)));
+            return Rc();
+        });
+        if (rc.failed()) return;
         for (const auto& request : requests_)
             if (const auto above = all.find(request->srcFileSpec.fsID); above != all.end())
                 above->second.stay(*request);
@@ -488,41 +498,33 @@ private:
             return {};
 
         const SessionLock lock(*session_);
-        SetVolumes volumes = *command_.set;
-        if (const Rc rc = cuObjectSetContentsQuery(*session_, {.spec = fileSpec_t()}); rc.failed()) return rc;
-        AnswerLoop answers(*session_, answeringVolumes(*session_, volumes));
         for (const auto& request : requests_) request->extras.get<KnownPlaces>().onTheWay.emplace();
         std::set<const restoreSpec*> fitting;
         RestoreList list;
-        TocEntry found;
-        Rc rc;
-        while ((rc = cuGetObjectSetTocResp(answers, *session_, found)).ok())
-            for (const auto& request : requests_) {
-                const ServerCorrEntryPtr fileSpace = table_->ctFindCorrItem(request->srcFileSpec.fsID);
-                if (!fileSpace || fileSpace->fsName != found.fsName ||
-                    !request->selection->means(found.object.hl, found.object.ll) ||
-                    (!objectType::isDirectory(found.object.attrib.type) &&
-                     request->selection->leavesOutFile(found.object.hl, found.object.ll)))
-                    continue;
-                fitting.insert(request.get());
-                auto& onTheWay = *request->extras.get<KnownPlaces>().onTheWay;
-                for (std::u16string folder = found.object.hl; !folder.empty();
-                     folder.resize(folder.rfind(u'\\')))
+        const Rc rc =
+            forEachInSet(*command_.set, [&](restoreSpec& request, const BackupObject& object) -> Rc {
+                if (!request.selection->means(object.hl, object.ll) ||
+                    (!objectType::isDirectory(object.attrib.type) &&
+                     request.selection->leavesOutFile(object.hl, object.ll)))
+                    return {};
+                fitting.insert(&request);
+                auto& onTheWay = *request.extras.get<KnownPlaces>().onTheWay;
+                for (std::u16string folder = object.hl; !folder.empty(); folder.resize(folder.rfind(u'\\')))
                     if (!onTheWay.insert(folder).second) break;
                 RestoredName place;
-                if (rpBuildOneFile(*request, found.object.hl, found.object.ll, place).failed()) continue;
+                if (rpBuildOneFile(request, object.hl, object.ll, place).failed()) return {};
                 restListEntry entry;
-                entry.spec = request.get();
-                entry.setVersion(found.object);
-                entry.fsID = request->srcFileSpec.fsID;
-                entry.fs = request->srcFileSpec.fs;
-                entry.hl = found.object.hl;
-                entry.ll = found.object.ll;
+                entry.spec = &request;
+                entry.setVersion(object);
+                entry.fsID = request.srcFileSpec.fsID;
+                entry.fs = request.srcFileSpec.fs;
+                entry.hl = object.hl;
+                entry.ll = object.ll;
                 entry.destHl = place.hl;
                 entry.destLl = place.ll;
-                if (const Rc added = list.rpAdd(entry); added.failed()) return added;
-            }
-        if (rc != rc::finished) return rc;
+                return list.rpAdd(entry);
+            });
+        if (rc.failed()) return rc;
         const auto isMissing = [&](const auto& request) { return !fitting.contains(request.get()); };
         if (!takesEverything_)  // else nobody has named the disk of which the set has nothing
             for (const auto& request : requests_)
