@@ -22,8 +22,8 @@ ObjectRef::Door ObjectRef::door() const {
     return door;
 }
 
-int ObjectRef::status(struct statx& facts) const {
-    constexpr unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
+int ObjectRef::status(struct statx& facts, unsigned more) const {
+    const unsigned wanted = STATX_BASIC_STATS | STATX_BTIME | more;
     if (path_) return statx(AT_FDCWD, path_, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, wanted, &facts);
     return statx(descriptor_, "", AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW, wanted, &facts);
 }

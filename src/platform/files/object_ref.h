@@ -21,7 +21,10 @@ public:
     ObjectRef(int descriptor, bool pathOnly) : descriptor_(descriptor), pathOnly_(pathOnly) {}
     explicit ObjectRef(const char* path) : path_(path) {}
 
-    int status(struct statx& facts) const;
+    // `more`: what it is asked for beside the usual.
+    int status(struct statx& facts, unsigned more = 0) const;
+    // A mount's number that no later one gets before the computer stops, where the kernel has such.
+    static constexpr unsigned uniqueMount = 0x4000;
 
     ssize_t attribute(const char* name, void* value, std::size_t size) const;
     ssize_t attributeNames(char* names, std::size_t size) const;

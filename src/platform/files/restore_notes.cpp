@@ -47,9 +47,9 @@ std::uint64_t numberOf(std::u16string_view text) {
     return std::hash<std::u16string_view>()(text);
 }
 
-// 0: nobody can tell. The kernel gives no number twice before the computer stops.
+// 0: nobody can tell.
 std::uint64_t mountOf(int object) {
-    constexpr unsigned uniqueMount = 0x4000;  // as newer kernels know it
+    constexpr unsigned uniqueMount = ObjectRef::uniqueMount;
     struct statx facts {};
     const bool isKnown =
         statx(object, "", AT_EMPTY_PATH, uniqueMount, &facts) == 0 && facts.stx_mask & uniqueMount;

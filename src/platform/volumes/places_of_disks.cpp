@@ -272,18 +272,21 @@ void showsLive(const std::string& part, const std::string& live) {
     ++shownDisks.changes;
 }
 
-// Threads ask this for many neighbours.
+// Threads ask this for many neighbours. Somebody may remove a subvolume of his meanwhile, and mount a stick
+// that gets its device number: but not its mount's.
 bool givesRights(const ObjectRef& object) {
-    thread_local std::uint64_t lastDisk = 0;
+    using Place = std::pair<std::uint64_t, std::uint64_t>;
+    thread_local Place last;
     thread_local unsigned lastChange = 0;
     thread_local bool givesSome = true;
     struct statx facts;
-    if (object.status(facts) != 0) return false;
-    const std::uint64_t disk = diskOf(facts);
-    if (disk == lastDisk && lastChange == shownDisks.changes) return givesSome;
+    const auto isHere = [&](const ObjectRef& one) { return one.status(facts, ObjectRef::uniqueMount) == 0; };
+    if (!isHere(object)) return false;
+    if (last == Place(facts.stx_mnt_id, diskOf(facts)) && lastChange == shownDisks.changes) return givesSome;
     const Descriptor opened = object.open();
-    if (!opened.open()) return false;  // it was removed just now
-    lastDisk = disk;
+    if (!opened.open() || !isHere(ObjectRef(opened.number(), true))) return false;  // it was removed just now
+    const std::uint64_t disk = diskOf(facts);
+    last = Place(facts.stx_mnt_id, disk);
     const std::string path = wholePathOf(object);
     struct statx live;
     const bool isLive =

@@ -54,30 +54,33 @@ TEST(Volumes, answerForMappedDrivesOnly) {
     EXPECT_EQ(QueryDosDeviceW(u"E:", text, 300), 0u);
 }
 
-// Somebody may unmount his stick while root reads it, and what is open stays readable.
+// Somebody may unmount his stick while root reads it, and what is open stays readable. Its device number may
+// have been that of a disk which gives rights.
 TEST(Volumes, giveNoRightsOnceTheyAreTakenAway) {
     TestMachine box;
     box.write("disk/f", "");
-    const std::string disk = box.folder() + "/C/disk";
-    const int looked = withMount(
-        "tmpfs", disk,
-        [&] {
-            showsLive(box.folder(), box.folder());  // the last answer was for another disk with this number
+    const std::string disk = box.folder() + "/C/disk", other = box.folder() + "/C";
+    const int looked = withMount("tmpfs", disk, [&] {
+        const auto makeProgram = [&] {
             std::filesystem::create_directory(disk + "/folder");
             std::ofstream(disk + "/folder/program") << "runs";
-            const Descriptor folder(open((disk + "/folder").c_str(), O_PATH | O_CLOEXEC));
-            const std::string program = folder.path() + "/program";
-            const auto isOthers = [&] {
-                struct statx facts;
-                const ObjectRef object(program.c_str());
-                if (chmod(program.c_str(), 04755) != 0 || object.status(facts) != 0) return 2;
-                countAsOthers(facts, object);
-                return isOnPassingDisk(folder) && (facts.stx_mode & S_ISUID) == 0 ? 1 : 0;
-            };
-            if (umount2(disk.c_str(), MNT_DETACH) != 0) return 3;
-            return isOthers();
-        },
-        MS_NOSUID);
+            return chmod((disk + "/folder/program").c_str(), 04755) == 0;
+        };
+        const auto hasRights = [](const std::string& program) {
+            struct statx facts {};
+            const ObjectRef object(program.c_str());
+            if (object.status(facts) == 0) countAsOthers(facts, object);
+            return (facts.stx_mode & S_ISUID) != 0;
+        };
+        if (!makeProgram() || !hasRights(disk + "/folder/program")) return 2;
+        // Older kernels would give its mount's number again as well, so something else takes that.
+        if (umount2(disk.c_str(), 0) != 0 || mount(other.c_str(), other.c_str(), "", MS_BIND, "") != 0)
+            return 3;
+        if (mount("none", disk.c_str(), "tmpfs", MS_NOSUID, "") != 0 || !makeProgram()) return 3;
+        const Descriptor folder(open((disk + "/folder").c_str(), O_PATH | O_CLOEXEC));
+        if (umount2(disk.c_str(), MNT_DETACH) != 0) return 4;
+        return isOnPassingDisk(folder) && !hasRights(folder.path() + "/program") ? 1 : 0;
+    });
     if (looked == cannotMount) GTEST_SKIP() << "mounts a disk";
     EXPECT_EQ(looked, 1);
 }
