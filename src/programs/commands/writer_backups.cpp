@@ -196,7 +196,8 @@ bool holdsBackups(Console& console, const std::vector<std::u16string>& places) {
 
 constexpr const char* listForm = "-rmslist is 1^PATTERN^FOLDER, and may go on with ^PATTERN^FOLDER.";
 
-// "1^/srv/db/*^/mnt/new/=2": patterns and folders as the engine writes them.
+// "1^/srv/db/*^/mnt/new/=2": patterns and folders as the engine writes them. A folder may be relative to the
+// one that one is in.
 std::u16string relocationListIn(const CommandOptions& options) {
     const std::u16string typed = toUtf16(options.value(u"RMSLIST"));
     std::u16string list;
@@ -206,7 +207,12 @@ std::u16string relocationListIn(const CommandOptions& options) {
         if (const std::size_t mark = field.rfind(u"\\="); field.starts_with(u'/') && mark != npos)
             field[mark] = u'/';
         if (number > 0) list += u'^';
-        list += number % 2 == 1 ? optTypedPattern(field) : optTypedPath(field);
+        if (number % 2 == 1)
+            list += optTypedPattern(field);
+        else if (number == 0 || optIsLinuxPath(field))
+            list += optTypedPath(field);
+        else
+            list += windowsPathOf(toUtf8(field));
     }
     return list;
 }
