@@ -207,7 +207,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
 }
 
 // The next backup takes such a set along, and the next set then has all of it twice.
-void tellIfInItself(Console& console, SessionObject& session, const std::u16string& set,
+void tellIfInItself(Console& console, const std::string& store, const std::u16string& set,
                     std::span<const fileSpec_t> madeOf, bool hasVolumes) {
     const std::string path = typedPathOf(set), folder = path.substr(0, path.rfind('/') + 1);
     const bool isInIt = std::ranges::any_of(madeOf, [&](const fileSpec_t& one) {
@@ -216,13 +216,7 @@ void tellIfInItself(Console& console, SessionObject& session, const std::u16stri
         const std::string below = shownPath({one.fs.str(), hl.substr(0, hl.size() - 2), {}});
         return folder.starts_with(below.ends_with('/') ? below : below + '/');
     });
-    ServerCorrTable table;
-    ServerFileSpaces server(table, session);
-    fileSpec_t spec;
-    if (!isInIt || isExcluded(path) || server.load().failed() ||
-        parseRestOperand(windowsPathOf(withoutSlash(folder)), server, spec).failed() ||
-        storedAs(session, spec) != Stored::folder)
-        return;
+    if (!isInIt || isExcluded(path) || !LeftOut({}, store).isTaken(withoutSlash(folder))) return;
     const std::string ending = std::filesystem::path(path).extension();
     const std::u16string all = mxQuotePath(toUtf16(ending.empty() ? path : folder)) +
                                (ending.empty() ? u"" : u'*' + mxQuotePath(toUtf16(ending)));
@@ -292,7 +286,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) set.isWhole() ? console.inform(text) : console.say(text);
     if (!set.isWhole()) console.noteLeftOut();
-    tellIfInItself(console, *session, path, wanted, volumeSize != 0);
+    tellIfInItself(console, client.store(), path, wanted, volumeSize != 0);
     std::vector<std::u16string> folders;
     for (const std::string& typed : std::span(line.operands).subspan(1)) folders.push_back(enginePath(typed));
     const bool lacksDatabases =
