@@ -5,11 +5,15 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <initializer_list>
 #include <span>
 #include <string_view>
 
 #include "base/text/base64.h"
+#include "platform/names/fences.h"
+#include "platform/names/others_around.h"
+#include "platform/names/path_map.h"
 #include "vm/host/machines/state_files.h"
 
 namespace zar {
@@ -98,9 +102,16 @@ std::string markOf(const XmlNode& thing) {
     return toBase64({reinterpret_cast<const char*>(sum.data()), size});
 }
 
+// libvirt goes by the name again, as root, and shows the machine what it finds there.
 bool everybodyReads(const std::string& file) {
+    const LinuxPath place(file, Folder::Links::trusted);
+    const Descriptor found(place.open(O_PATH));
     struct stat about {};
-    return stat(file.c_str(), &about) == 0 && S_ISREG(about.st_mode) && (about.st_mode & S_IROTH);
+    // Behind ".." it is another one as soon as somebody exchanges the folder in front of that.
+    return std::filesystem::path(file).lexically_normal() == file && found.open() &&
+           statOwned(found.number(), about) == 0 && S_ISREG(about.st_mode) && (about.st_mode & S_IROTH) &&
+           !(about.st_mode & (S_IWGRP | S_IWOTH)) && isTrusted(about.st_uid) &&
+           !othersAround(place.folder()).mayExchange() && !areSomeKeptOut(place.folder());
 }
 
 struct Thing {
@@ -251,6 +262,8 @@ void HostThings::removeUnknown(XmlNode machine, const std::set<std::string>& mad
     if (!os["kernel"])
         for (const char* const ofKernel : {"initrd", "cmdline", "dtb"}) os[ofKernel].remove();
     if (!has(variables) && !everybodyReads(variables.get("template"))) variables.remove("template");
+    // Without its own firmware it starts with what this computer has for such machines.
+    if (variables && !os["loader"] && os.get("firmware").empty()) os.set("firmware", "efi");
     for (XmlNode disk : machine["devices"].all("disk"))  // an empty drive
         if (isOneOf(disk.get("device"), {"cdrom", "floppy"}) && !disk["source"]) {
             disk.set("type", "file");
