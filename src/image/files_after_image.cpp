@@ -29,6 +29,7 @@
 #include "session/conversation/server_clock.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_queries.h"
+#include "verbs/run_history.h"
 
 namespace zar {
 namespace {
@@ -106,6 +107,7 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     request.dateSince = shortlyBefore(ServerClock(session).toOurClock(moment.taken));
     KnownObjects& known = request.extras.get<KnownObjects>();
     known.taken = fromUnixSeconds(dateToTime(request.dateSince));
+    known.shown = moment.taken;
     known.firstLater = moment.firstLater;
     const auto held = std::make_shared<HeldFiles>();
     isListed = held->read(volume, moment, known.taken);
@@ -152,6 +154,17 @@ Rc findFilesOf(restoreObj& restObj, const std::string& folder, fileSpec_t& sourc
     if (rc.ok()) rc = parseRestOperand(name, server, files);
     if (rc.ok() && files.fsID != 0) source = files;
     return rc;
+}
+
+// Who takes a part of what came later for all loses the rest.
+Rc tellOpenRun(restoreObj& restObj, const restoreSpec& spec, const Reconcile& what) {
+    const dsDate moment = what.isNow ? dsDate() : what.to;
+    RunHistory runs;
+    if (const Rc rc = runs.ask(*restObj.sessP, what.source.fsID, spec.nodeName, moment); rc.failed())
+        return rc;
+    if (const NotedRun* const open = runs.openAfterImage(what.source.hl, what.image.taken, moment))
+        nlPrintf(28250, dateToString(ServerClock(*restObj.sessP).toOurs(open->before)));
+    return {};
 }
 
 // A set has each file once, as it was last backed up: maybe before the image.
@@ -237,6 +250,7 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     } else if (const Rc rc = cuQryNumber(*restObj.sessP, what.toNumber); rc.failed()) {
         return rc;
     }
+    if (const Rc rc = tellOpenRun(restObj, spec, what); rc.failed()) return rc;
     const Rc rc = rpPitReconcileAfterImage(restObj, spec.nodeName, what);
     const DWORD ended = mount.end();
     return rc.ok() && ended ? TransWin32Err(ended) : rc;

@@ -48,6 +48,14 @@ std::string StoredDays::openRunText(const fileSpec_t& place, const std::string& 
            dateToString(ServerClock(session_).toOurs(open->before)) + ".";
 }
 
+std::string StoredDays::imageText(const fileSpec_t& place) {
+    if (!historyOf(place.fsID).needsImage(pathOf(place), typed_)) return {};
+    return "Of " + shownPath({place.fs.str(), pathOf(place), {}}) +
+           " only what changed after an image of its volume was backed up as files. The rest is in that "
+           "image: "
+           "'zarc query image' names it, and 'zarc restore image' with -incremental brings both.";
+}
+
 std::vector<std::u16string> StoredDays::openArchives(std::u16string_view description,
                                                      const fileSpec_t& place) {
     return historyOf(place.fsID).openArchives(description, pathOf(place));

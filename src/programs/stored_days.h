@@ -27,6 +27,8 @@ public:
     RunHistory::Day of(const fileSpec_t& place);
     // For now, in one line, whether its last backup is on its way, or was cut off; empty when it has ended.
     std::string openRunText(const fileSpec_t& place, const std::string& folder);
+    // For a folder of which an image of the volume may have more than its files here; else empty.
+    std::string imageText(const fileSpec_t& place);
 
     // Those that have not ended: see RunHistory.
     std::vector<std::u16string> openArchives(std::u16string_view description, const fileSpec_t& place);

@@ -33,6 +33,17 @@ bool meet(std::string_view one, std::string_view other) {
     return one.empty() || one == runName(listedFiles) || isWithin(one, other) || isWithin(other, one);
 }
 
+bool hasEnded(const NotedRun& run, const dsDate& then) {
+    return !run.ended.isZero() && run.ended <= then;
+}
+
+// Or in the same second.
+bool beganAfter(const NotedRun& run, const dsDate& moment) {
+    return dateToTime(run.before) + 1 >= dateToTime(moment);
+}
+
+constexpr std::string_view afterImage{"\\*\0", 3};
+
 }  // namespace
 
 std::string runName(std::u16string_view folder) {
@@ -41,6 +52,11 @@ std::string runName(std::u16string_view folder) {
 
 std::string archiveName(std::u16string_view description, std::u16string_view folder) {
     return ofArchive + toUtf8(description) + '\0' + withoutEnd(folder);
+}
+
+std::string runAfterImage(std::u16string_view folder, const dsDate& taken) {
+    const dsDate::Bytes date = taken.bytes();
+    return runName(folder).append(afterImage).append(date.begin(), date.end());
 }
 
 Rc RunHistory::ask(SessionObject& session, std::uint32_t fsID, std::u16string_view node,
@@ -70,9 +86,6 @@ RunHistory::Day RunHistory::dayOf(std::u16string_view folder, const dsDate& aske
     const dsDate moment = asked.isZero() ? neverDate : asked;
     const auto isOnItsWay = [&](const NotedRun& run, const dsDate& then) {
         return meet(run.name, name) && run.before < then && (run.ended.isZero() || run.ended > then);
-    };
-    const auto hasEnded = [&](const NotedRun& run, const dsDate& then) {
-        return !run.ended.isZero() && run.ended <= then;
     };
     const auto isFirst = [&](const NotedRun& run) {
         return !run.name.empty() && isOnItsWay(run, moment) &&
@@ -104,6 +117,41 @@ const NotedRun* RunHistory::openOne(std::u16string_view folder) const {
             (!last || last->before < run.before))
             last = &run;
     return last;
+}
+
+const NotedRun* RunHistory::openAfterImage(std::u16string_view folder, const dsDate& taken,
+                                           const dsDate& asked) const {
+    const std::string name = runName(folder), ofImage = runAfterImage(folder, taken);
+    const dsDate moment = asked.isZero() ? neverDate : asked;
+    const auto isOpen = [&](const NotedRun& run) {
+        return meet(run.name, name) && beganAfter(run, taken) && !beganAfter(run, moment) &&
+               !hasEnded(run, moment) && std::ranges::none_of(runs_, [&](const NotedRun& other) {
+                   return run.before < other.before && hasEnded(other, moment) &&
+                          (other.name == ofImage || isWithin(name, other.name));
+               });
+    };
+    const auto found = std::ranges::find_if(runs_, isOpen);
+    return found == runs_.end() ? nullptr : &*found;
+}
+
+bool RunHistory::needsImage(std::u16string_view folder, const dsDate& asked) const {
+    const std::string name = runName(folder);
+    const dsDate moment = asked.isZero() ? neverDate : asked;
+    return std::ranges::any_of(runs_, [&](const NotedRun& run) {
+        const std::size_t end = run.name.find(afterImage);
+        dsDate::Bytes date;
+        if (end == run.name.npos || run.name.size() != end + afterImage.size() + date.size() ||
+            !run.name.starts_with(ofBackup) || !hasEnded(run, moment))
+            return false;
+        const std::string its = run.name.substr(0, end);
+        std::copy_n(run.name.end() - date.size(), date.size(), date.begin());
+        const dsDate taken = dsDate::fromBytes(date);
+        return (isWithin(its, name) || isWithin(name, its)) &&
+               std::ranges::none_of(runs_, [&](const NotedRun& other) {
+                   return hasEnded(other, moment) && beganAfter(other, taken) &&
+                          (other.name.empty() || isWithin(name, other.name) || isWithin(its, other.name));
+               });
+    });
 }
 
 dsDate RunHistory::wholeSince(const NotedRun& run, std::string_view name, const dsDate& then) const {

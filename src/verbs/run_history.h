@@ -20,6 +20,8 @@ class SessionObject;
 // "\\".
 std::string runName(std::u16string_view folder);
 std::string archiveName(std::u16string_view description, std::u16string_view folder);
+// What an image of the volume there lacked: all else is in that. The moment that it shows is the server's.
+std::string runAfterImage(std::u16string_view folder, const dsDate& taken);
 // In place of the folder, for files of a list: they lie anywhere, and end no archive of a folder.
 inline constexpr std::u16string_view listedFiles = u"\\*";
 
@@ -42,6 +44,11 @@ public:
     Day dayOf(std::u16string_view folder, const dsDate& asked) const;
     // The last backup there that has begun and not ended; null when there is none.
     const NotedRun* openOne(std::u16string_view folder) const;
+    // The same of what came after an image of the volume there, as far as `asked` means it; zero: now.
+    const NotedRun* openAfterImage(std::u16string_view folder, const dsDate& taken,
+                                   const dsDate& asked) const;
+    // Backups of it have ended that took only what an image lacked, and since that none that took all.
+    bool needsImage(std::u16string_view folder, const dsDate& asked) const;
     // The archives of something there that have not ended. The description may be a pattern; empty: any, or
     // anywhere.
     std::vector<std::u16string> openArchives(std::u16string_view description,

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/dates.h"
+
 namespace zar {
 namespace {
 
@@ -66,6 +68,30 @@ TEST(RunHistory, aListNamesNoFolderThatWouldBeAPart) {
     runs.add({"", day(1), dsDate()});
     EXPECT_FALSE(runs.dayOf(u"\\docs", day(3)).isPart);
     EXPECT_NE(runs.openOne(u"\\docs"), nullptr);
+}
+
+TEST(RunHistory, whatCameAfterAnImageIsNoWholeFolder) {
+    RunHistory runs;
+    runs.add({runName(u"\\srv"), day(1), day(2)});
+    runs.add({runAfterImage(u"\\srv", day(5)), day(6), day(7)});
+    EXPECT_TRUE(runs.needsImage(u"\\srv\\books", {})) << "the image has what came between";
+    EXPECT_TRUE(runs.needsImage(u"\\", {}));
+    EXPECT_FALSE(runs.needsImage(u"\\srv", day(4)));
+    EXPECT_FALSE(runs.needsImage(u"\\home", {}));
+    EXPECT_EQ(runs.openAfterImage(u"\\srv", day(5), {}), nullptr);
+
+    runs.add({runName(u"\\srv\\books"), day(8), dsDate()});  // cut off
+    ASSERT_NE(runs.openAfterImage(u"\\srv", day(5), {}), nullptr);
+    EXPECT_EQ(runs.openAfterImage(u"\\srv", day(5), day(7)), nullptr);
+    const dsDate began = dateFromTime(dateToTime(day(8)) + 1);
+    EXPECT_EQ(runs.openAfterImage(u"\\srv", day(5), began), nullptr) << "nothing of it was there yet";
+    EXPECT_EQ(runs.openAfterImage(u"\\srv", day(9), {}), nullptr) << "a newer image has all of that";
+    runs.add({runAfterImage(u"\\srv", day(5)), day(10), day(11)});
+    EXPECT_EQ(runs.openAfterImage(u"\\srv", day(5), {}), nullptr);
+
+    runs.add({runName(u"\\srv\\books"), day(12), day(13)});
+    EXPECT_FALSE(runs.needsImage(u"\\srv\\books", {}));
+    EXPECT_TRUE(runs.needsImage(u"\\srv", {}));
 }
 
 TEST(RunHistory, anArchiveIsCompleteWhenItHasEnded) {

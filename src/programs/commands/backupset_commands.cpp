@@ -247,8 +247,10 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
 
     const SessionLock lock(*session);
     StoredDays days(*session, {}, {});
-    for (const fileSpec_t& one : wanted)
-        if (days.of(one).isPart) console.warn(firstRunText(one));
+    for (const fileSpec_t& one : wanted) {
+        const std::string part = days.of(one).isPart ? firstRunText(one) : days.imageText(one);
+        if (!part.empty()) console.warn(part);
+    }
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     std::optional<BackupSetFile> made;

@@ -772,7 +772,18 @@ private:
     // Who takes a part for all loses the rest.
     void tellOfParts() {
         if (command_.bringsObjects && command_.repository == Repository::archive) findOpenArchives();
+        if (parts_.empty()) findWhatIsInImages();
         for (const std::string& part : parts_) console_.warn(part);
+    }
+
+    void findWhatIsInImages() {
+        if (!days_ || command_.func != RestoreFunc::restore) return;
+        for (const std::u16string& path : paths_) {
+            const Source source = sourceAt(path);
+            if (source.stored == Stored::file && !isPattern(source.itself)) continue;  // it is whole
+            const std::string text = days_->imageText(source.itself);
+            if (!text.empty()) parts_.push_back(text);
+        }
     }
 
     // Who has forgotten the line takes nothing for all.

@@ -49,7 +49,9 @@ Rc StoredRuns::list(Seconds moment, std::vector<Run>& runs) {
         "began <= ?3 AND (ended IS NULL OR ended > ?4 AND ended - began <= ?5) UNION ALL "
         "SELECT name, began, min(ended) FROM runs WHERE fileSpace = ?1 AND (user IN (?2, '*') OR ?2 = '*') "
         "AND "
-        "ended <= ?3 GROUP BY name",
+        "ended <= ?3 GROUP BY name UNION ALL "
+        "SELECT name, began, max(ended) FROM runs WHERE fileSpace = ?1 AND (user IN (?2, '*') OR ?2 = '*') "
+        "AND ended <= ?3 GROUP BY name HAVING count(*) > 1",
         fileSpace_, user_, moment, first, longest);
     while (rows.next()) {
         Run& run = runs.emplace_back();

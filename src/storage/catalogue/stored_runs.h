@@ -27,7 +27,7 @@ public:
         Seconds began = 0, ended = 0;  // 0: not yet
     };
     // Those that were on their way at that moment, or when one of them began, all that have not ended since,
-    // and of each name the first one that had ended by then.
+    // and of each name the first and the last one that had ended by then.
     Rc list(Seconds moment, std::vector<Run>& runs);
 
 private:
