@@ -1,6 +1,8 @@
 #include "image/files_after_image.h"
 
 #include <algorithm>
+#include <cctype>
+#include <ranges>
 #include <vector>
 
 #include "backup/walk/known_objects.h"
@@ -143,17 +145,39 @@ Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& fi
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
-// A folder with a letter of its own, as a cluster's disk has, is another file space than that of its device.
-Rc findFilesOf(restoreObj& restObj, const std::string& folder, fileSpec_t& source) {
-    const std::u16string name = pathMap().toWindows(folder) + u'\\';
-    if (name.starts_with(u"C:")) return {};
-    ServerCorrTable table;
+// "\\\\pc\\f$" and what lies there, as the computer had it that the image comes from.
+std::u16string namedByImage(const piImgQueryResp& image, std::u16string fileSpace) {
+    const std::string_view folder = image.folder;
+    if (image.folderDrive == 0 || image.driveFolder > folder.size() || !fileSpace.ends_with(u'$')) return {};
+    fileSpace[fileSpace.size() - 2] = static_cast<char16_t>(std::tolower(image.folderDrive));
+    std::u16string name = u'{' + fileSpace + u'}';
+    for (const auto part : std::views::split(folder.substr(image.driveFolder), '/'))
+        if (!part.empty()) appendWindowsName(name += u'\\', std::string_view(part.begin(), part.end()));
+    return name;
+}
+
+// Where the server has the files of the image's folder. One with a letter of its own, as a cluster's disk
+// has, is another file space than that of its device; another computer does not know the letter.
+Rc findFilesOf(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
+               fileSpec_t& source) {
+    fileSpec_t place;
+    if (const Rc rc = folderSpec(image.folder, place); rc.failed()) return rc;
+    ServerCorrTable table(spec.nodeName);
     ServerFileSpaces server(table, *restObj.sessP);
-    Rc rc = server.load();
-    fileSpec_t files;
-    if (rc.ok()) rc = parseRestOperand(name, server, files);
-    if (rc.ok() && files.fsID != 0) source = files;
-    return rc;
+    if (const Rc rc = server.load(); rc.failed()) return rc;
+    const bool isOwn = spec.nodeName == restObj.sessP->attr.names.node();
+    const std::u16string here = isOwn ? pathMap().toWindows(image.folder) : std::u16string();
+    for (const std::u16string& name :
+         {here.starts_with(u"C:") ? std::u16string() : here, namedByImage(image, source.fs.str())}) {
+        fileSpec_t files;
+        if (name.empty()) continue;
+        if (const Rc rc = parseRestOperand(name + u'\\', server, files); rc.failed()) return rc;
+        if (files.fsID == 0) continue;
+        source = files;
+        return {};
+    }
+    source.hl = place.hl;
+    return {};
 }
 
 // Who takes a part of what came later for all loses the rest.
@@ -208,12 +232,9 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
         return rc.ok() && ended ? TransWin32Err(ended) : rc;
     }
 
-    fileSpec_t source = spec.srcFileSpec, place, destination;
-    if (const Rc rc = folderSpec(folder, place); rc.failed()) return rc;
+    fileSpec_t source = spec.srcFileSpec, destination;
     if (const Rc rc = folderSpec(mount.folder(), destination); rc.failed()) return rc;
-    if (spec.nodeName == restObj.sessP->attr.names.node())
-        if (const Rc rc = findFilesOf(restObj, folder, source); rc.failed()) return rc;
-    source.hl = place.hl;
+    if (const Rc rc = findFilesOf(restObj, spec, image, source); rc.failed()) return rc;
     source.ll = u"";
     destination.ll = u"";
     const ImageMoment moment = momentOf(image);
@@ -233,7 +254,7 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
             readNotes(restObj, spec, goneListFile(spec.srcFileSpec), end ? end->firstLater : 0, notes);
         if (rc.failed()) return rc;
         gone =
-            goneObjects(notes, moment.taken, place.hl.size() > 1 ? place.hl.view() : std::u16string_view());
+            goneObjects(notes, moment.taken, source.hl.size() > 1 ? source.hl.view() : std::u16string_view());
     }
     Reconcile what{.source = source,
                    .destination = destination,

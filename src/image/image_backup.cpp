@@ -125,6 +125,12 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
         putText(in.secondName, toUtf16(request.folder)) && putText(in.imageName, request.name) &&
         putText(in.cacheLocation, options.snapshotCacheLocation);
     in.drive = image.source.driveLetter;
+    const std::u16string folder = pathMap().toWindows(request.folder);
+    const Volume* const drive = folder.empty() ? nullptr : pathMap().drive(folder.front());
+    if (drive && !drive->directory.empty()) {
+        in.folderDrive = static_cast<char>(folder.front());
+        in.driveFolder = static_cast<std::uint8_t>(drive->directory.size());
+    }
     in.objectType = 6;
     in.isRaw = request.isRaw;
     putMoment(in.snapshotValue, request.moment.taken);

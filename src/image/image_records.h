@@ -86,8 +86,10 @@ struct piImgSendIn {
     char16_t reserved3[65], fromNode[65];
     std::uint8_t objectType;  // 6
     std::uint32_t isRaw;
-    WordPair firstLater;  // the number that belongs to `snapshotValue`
-    std::uint8_t reserved4[248];
+    WordPair firstLater;       // the number that belongs to `snapshotValue`
+    char folderDrive;          // the letter that the folder in `secondName` is counted from; 0: the first one
+    std::uint8_t driveFolder;  // how much of its name that letter stands for
+    std::uint8_t reserved4[246];
     char16_t imageName[62];
     std::uint32_t bufferSize;
     std::uint64_t callbackData;

@@ -36,8 +36,10 @@ struct piImgQueryResp {
     HostDate taken;       // the moment that it shows, by the server's clock
     char folder[257];     // where it was mounted then; empty when it was not. Then its parts (file_mount.h)
     WordPair firstLater;  // the number that the next version got after that moment; 0: unknown
-    std::uint32_t computer;  // whose users its files have (People::computer); 0: unknown, or no files
-    std::uint8_t reserved8[828];
+    std::uint32_t computer;    // whose users its files have (People::computer); 0: unknown, or no files
+    char folderDrive;          // the letter of that folder, which is a file space of its own; 0: none
+    std::uint8_t driveFolder;  // how much of the folder's name it stood for
+    std::uint8_t reserved8[826];
     std::uint32_t value;  // whether it leads a group
     std::uint32_t reserved9;
 };

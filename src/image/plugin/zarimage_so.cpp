@@ -30,15 +30,18 @@ constexpr std::int16_t good = 0, badHandle = 109, noMemory = 102, aborted = 101;
 constexpr std::uint32_t noProvider = 13;
 constexpr std::int16_t volumeMissing = 266, unsupported = 4050, inUse = 4153, tooSmall = 4184, locked = 4190;
 
-// What is known of an image at the server.
+// What is known of an image at the server. There is no room for more.
 struct VolumeFacts {
     std::uint64_t size, used;
-    char fileSystem[8];
-    std::int64_t taken;      // the moment that it shows, by the server's clock; 0 in older ones
-    char folder[196];        // where it was mounted, and behind its zero the parts that are seen there
+    char fileSystem[6];
+    char folderDrive;          // the letter that the folder had; older ones had the end of a long type there
+    std::uint8_t driveFolder;  // how much of the folder's name it stood for
+    std::int64_t taken;        // the moment that it shows, by the server's clock; 0 in older ones
+    char folder[196];          // where it was mounted, and behind its zero the parts that are seen there
     std::uint32_t computer;  // whose users its files have; older ones had the end of a very long folder there
     std::uint64_t firstLater;  // the number that the next version got after that moment; 0 in older ones
 };
+static_assert(sizeof(VolumeFacts) == 240);
 
 constexpr std::size_t longestFolder = 199;  // in older ones
 
@@ -250,6 +253,10 @@ ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* 
     out->firstLater.set(answer.facts.firstLater);
     const bool isLongFolder = answer.facts.folder[sizeof answer.facts.folder - 1] != 0;
     if (!isLongFolder) out->computer = answer.facts.computer;
+    if (answer.facts.folderDrive >= 'A' && answer.facts.folderDrive <= 'Z') {
+        out->folderDrive = answer.facts.folderDrive;
+        out->driveFolder = answer.facts.driveFolder;
+    }
     if (answer.facts.taken) putDate(out->taken, dateFromTime(answer.facts.taken));
     const char* const folder = reinterpret_cast<const char*>(&answer.facts) + offsetof(VolumeFacts, folder);
     std::copy_n(folder, isLongFolder ? strnlen(folder, longestFolder) : sizeof answer.facts.folder,
@@ -282,6 +289,8 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
                 folder += '\0' + textOf(partsSeenIn(folder));
                 if (folder.size() < sizeof facts.folder) folder.copy(facts.folder, folder.size());
             }
+            facts.folderDrive = in->folderDrive;
+            facts.driveFolder = in->driveFolder;
             const std::string type = volume.fileSystem();
             type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
             if (!type.empty()) facts.computer = People().computer();
