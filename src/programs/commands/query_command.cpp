@@ -18,7 +18,9 @@
 #include "options/table/option_display.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_names.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_dates.h"
@@ -273,7 +275,11 @@ Options optionsOfSession(Client& client, Console& console) {
             changed.dirMc.clear();
             return Rc();
         });
-    if (client.openSession(session).ok()) return session->options();
+    const std::u16string own = computerName();
+    const Rc rc = client.openSession(session);
+    // Backups may all be another one's, or a cluster's; the options are this computer's.
+    current<Machine>()->goBy(own);
+    if (rc.ok()) return session->options();
     console.say("The server could not be asked: what it adds to the options is missing here.");
     return options;
 }
