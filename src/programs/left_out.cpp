@@ -30,6 +30,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 namespace {
@@ -160,6 +161,28 @@ void LeftOut::tell(Console& console, const CommandLine& line) {
                      std::string(line.command->words) + " FOLDER " + forShell(all.front() + "/") +
                      "\nThis line in zar.opt ends the message: " + statement(u"EXCLUDE", all.front()));
     tellMounts(console);
+    tellClusterDisks(console);
+}
+
+// They have come along under this computer's name, where the next node that has the disk does not look.
+void LeftOut::tellClusterDisks(Console& console) const {
+    const ClusterDisks* const disks =
+        psIsClusterNodeActive() && !psUseClusterNodeName() ? current<Cluster>()->disks() : nullptr;
+    std::vector<std::string> taken;
+    for (const std::u16string& volume : disks ? disks->volumes : std::vector<std::u16string>()) {
+        const std::string folder = withoutSlash(typedPathOf(volume + u'\\'));
+        std::error_code away;
+        const bool isAway = std::filesystem::is_empty(folder, away) || away;
+        if (!isAway && std::ranges::any_of(folders_, [&](const auto& one) { return liesIn(folder, one); }) &&
+            !isExcludedFolder(windowsPathOf(folder)))
+            taken.push_back(folder);
+    }
+    if (taken.empty()) return;
+    console.say("These disks belong to the cluster " + toUtf8(psGetClusterName()) + ": " + listed(taken) +
+                ". Here they are backed up as this computer's own, and another node does not find that. "
+                "CLUSTERNODE backs them up under the cluster's name.\n"
+                "This line in zar.opt leaves one out here: " +
+                statement(u"EXCLUDE.DIR", taken.front()));
 }
 
 void LeftOut::tellMounts(Console& console) const {

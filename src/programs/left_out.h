@@ -37,6 +37,7 @@ private:
     std::string folderBehind(const std::string& link) const;
     std::vector<std::string> links();
     void tellMounts(Console& console) const;
+    void tellClusterDisks(Console& console) const;
 
     const std::vector<MountedFileSystem> mounts_;
     std::vector<std::string> folders_, taken_;
