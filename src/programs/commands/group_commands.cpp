@@ -1,6 +1,7 @@
 // Virtual machines that are backed up as one.
 #include <algorithm>
 #include <fstream>
+#include <ranges>
 #include <set>
 
 #include "base/codes.h"
@@ -10,6 +11,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/text/words.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -237,21 +239,38 @@ private:
     Rc choose() {
         const std::u16string name = toUtf16(line_.operands.front());
         shown_ = line_.operands.front();
-        std::vector<GroupVersion> versions;
-        if (const Rc rc = vmQueryGroups(*api_, name, versions); rc.failed()) return rc;
+        if (const Rc rc = vmQueryGroups(*api_, name, versions_); rc.failed()) return rc;
         const GroupVersion* wanted = nullptr;
-        for (const GroupVersion& version : versions)
+        for (const GroupVersion& version : versions_)
             if (line_.options.pitDate ? version.date <= *line_.options.pitDate : version.isLast)
                 wanted = &version;
         if (!wanted)
             return console_.refuseMissing("There is no such backup of the group '" + shown_ +
                                           "'; 'zarc query vapp -inactive' lists them.");
+        date_ = wanted->date;
         note_.read(toUtf8(wanted->name) + ' ' + dateForAgent(wanted->date) + ' ' +
                    toUtf8(optGetCurrentOptions()->vappName));
         const Rc rc = vmVddkVerifyRestoreVApp(*api_, *wanted, description_);
         if (rc == rc::groupIncomplete)
             console_.failMissing("The server has lost what the group '" + shown_ + "' consisted of.");
         return rc;
+    }
+
+    std::string notInBackupText(const std::u16string& machine) {
+        const std::string text = " is not in this backup.";
+        for (const GroupVersion& version : std::views::reverse(versions_)) {
+            vmVAppDescription then;
+            if (version.date >= date_ || vmVddkVerifyRestoreVApp(*api_, version, then).failed()) continue;
+            const auto isIt = [&](const vmVAppVmRecord& one) { return one.date && one.name == machine; };
+            if (std::ranges::none_of(then.machines, isIt)) continue;
+            const std::string date = dateToString(version.date);
+            const std::size_t blank = date.find(' ');
+            return text +
+                   " An earlier one has it, and brings the group as it was then beside this one: zarc " +
+                   "restore vapp " + forShell(shown_) + " -vappname=NAME -pitdate=" + date.substr(0, blank) +
+                   " -pittime=" + date.substr(blank + 1);
+        }
+        return text;
     }
 
     // Whether all of it is there; of disks also each part. Nothing is restored.
@@ -268,7 +287,7 @@ private:
             if (rc.ok())
                 console_.say(name + ": its backup is whole.");
             else if (!machine.date)
-                console_.failMissing(name + " is not in this backup.");
+                console_.failMissing(name + notInBackupText(machine.name));
             failure.note(rc);
         }
         return failure.result();
@@ -349,8 +368,9 @@ private:
             if (rc == rc::abortedByUser) return rc;
             if (rc.ok() || (other.empty() && its == machine.name)) belongs(its);
             if (rc.failed()) {
-                console_.failMissing(shown + " was not restored" +
-                                     (machine.date ? "." : ": it is not in this backup."));
+                console_.failMissing(shown + (machine.date
+                                                  ? " was not restored."
+                                                  : " was not restored: it" + notInBackupText(machine.name)));
                 failure.note(rc);
                 continue;
             }
@@ -386,6 +406,8 @@ private:
     std::string shown_;
     std::shared_ptr<SessionObject> session_;
     std::unique_ptr<vmAPISendData> api_;
+    std::vector<GroupVersion> versions_;
+    dsDate date_;  // of the one that is wanted
     vmVAppDescription description_;
     std::vector<std::u16string> present_;
     GroupNote note_;
