@@ -203,8 +203,13 @@ constexpr OptionUse
     ofState = acts(files | backupSystemState, stateText, offloaded),
     whatIsChosen = acts(chosen, statements, optionBy::reader),
     howItTravels = acts(travels, statements, optionBy::reader), backsUpMachines = acts(machines, machineText),
-    bringsMachines = acts(restoreMachines, machineText), aboutMachines = acts(ofMachines, machineText),
-    showsMachines = acts(restoreMachines | seenMachines, machineText);
+    bringsMachines = acts(restoreMachines, "It is about virtual machines that come back."),
+    bringsOneMachine = acts(restoreVm, "It is about a machine that 'zarc restore vm' brings back."),
+    aboutMachines = acts(ofMachines, machineText),
+    choosesMachines =
+        acts(backupVm | scanVm, "It says which machines 'zarc backup vm' takes when none is named."),
+    choosesGroups = acts(backupVapp, "It says which groups 'zarc backup vapp' takes when none is named."),
+    showsMachines = acts(restoreVm | exposeVm, "It is about machines' backups that are seen as folders.");
 
 // clang-format off
 constexpr OptionRow settings[] = {
@@ -448,10 +453,10 @@ constexpr OptionRow settings[] = {
     // Virtual machines
     {u"VMBACKUPTYPE", 9,          F(vmBackupType),             server, keyword(vmBackupTypeWords), all,   0x03, aboutMachines},
     {u"VMFULLTYPE", 7,            F(vmFullType),               server, keyword(vmFullTypeWords),   all,   0x03, aboutMachines},
-    {u"VMLIST", 3,                F(vmList),                   server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
-    {u"DOMAIN.VMFILE", 11,        F(domainVmFile),             server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
-    {u"DOMAIN.VMFULL", 11,        F(domainVmFull),             server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
-    {u"VMNAME", 4,                F(vmName),                   server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
+    {u"VMLIST", 3,                F(vmList),                   server, by(optVmListCallback, 6000), all,   0x03, choosesMachines},
+    {u"DOMAIN.VMFILE", 11,        F(domainVmFile),             server, by(optVmListCallback, 6000), all,   0x03, choosesMachines},
+    {u"DOMAIN.VMFULL", 11,        F(domainVmFull),             server, by(optVmListCallback, 6000), all,   0x03, choosesMachines},
+    {u"VMNAME", 4,                F(vmName),                   server, word(1, 255),               all,   0x03, alsoThere(bringsOneMachine)},
     {u"VMMC", 4,                  F(vmMc),                     server, capitals(1, 30),            all,   0x03, backsUpMachines},
     {u"VMCTLMC", 5,               F(vmCtlMc),                  server, capitals(1, 30),            all,   0x03, backsUpMachines},
     {u"VMCHOST", 4,               F(vmcHost),                  server, word(1, 255),               all,   0x03},
@@ -484,24 +489,24 @@ constexpr OptionRow settings[] = {
     {u"PERFMONTCPSERVERADDRESS", 11, IDLE(perfMonTcpServerAddress, text), local,  word(1, 64),                all,   0x03, idle, foreign},
     {u"PERFMONTCPPORT", 11,       IDLE(perfMonTcpPort, number, 5129), local,  number(1024, 65536),        all,   0x03, idle, foreign},
     {u"PERFMONCOMMTIMEOUT", 11,   IDLE(perfMonCommTimeout, number, 30), local,  number(0, 120),             all,   any, idle, foreign},
-    {u"CFGONLY", 7,               F(cfgOnly),                  local,  given,                      0x001, 0x20, bringsMachines},
+    {u"CFGONLY", 7,               F(cfgOnly),                  local,  given,                      0x001, 0x20, bringsOneMachine},
 
     // Restore of virtual machines
-    {u"VMRESTORETYPE", 6,         F(vmRestoreType),            server, keyword(vmRestoreTypeWords), 0x201, 0x03, bringsMachines},
+    {u"VMRESTORETYPE", 6,         F(vmRestoreType),            server, keyword(vmRestoreTypeWords), 0x201, 0x03, bringsOneMachine},
     {u"VMDISKPROVISION", 9,       F(vmDiskProvision),          server, keyword(vmDiskProvisionWords), 0x201, 0x03, alsoThere(bringsMachines)},
     {u"VMAUTOSTARTVM", 11,        F(vmAutoStartVm),            server, yesNo,                      0x201, 0x03, alsoThere(bringsMachines)},
     {u"VMOSTYPE", 4,              IDLE(vmOsType, keyword),     server, keyword(vmOsTypeWords),     0x201, 0x03, idle, idles("It is found out.")},
     {u"VMSTORAGETYPE", 10,        F(vmStorageType),            server, keyword(vmStorageTypeWords), all,   0x03},
-    {u"VMTEMPDATASTORE", 7,       F(vmTempDatastore),          server, word(1, 255),               0x201, 0x03, bringsMachines},
+    {u"VMTEMPDATASTORE", 7,       F(vmTempDatastore),          server, word(1, 255),               0x201, 0x03, bringsOneMachine},
     {u"VMDEFAULTDVSWITCH", 17,    F(vmDefaultDvSwitch),        server, word(1, 255),               all,   0x03, bringsMachines},
     {u"VMDEFAULTDVPORTGROUP", 20, F(vmDefaultDvPortGroup),     server, word(1, 255),               all,   0x03, bringsMachines},
     {u"VMDEFAULTNETWORK", 16,     F(vmDefaultNetwork),         server, word(1, 255),               all,   0x03, bringsMachines},
     {u"VMISCSIADAPTER", 8,        IDLE(vmIscsiAdapter, text),  server, word(1, 255),               0x201, 0x03, idle, foreign},
     {u"VMISCSIPORT", 8,           IDLE(vmIscsiPort, number, 3260), server, number(1, 32767),           0x201, 0x03, idle, foreign},
     {u"VMISCSISERVERADDRESS", 8,  F(vmIscsiServerAddress),     server, capitals(1, 255),           all,   0x03},
-    {u"DATACENTER", 5,            F(datacenter),               server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
-    {u"DATASTORE", 5,             F(datastore),                server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
-    {u"HOST", 4,                  F(host),                     server, word(1, 255),               all,   0x03, alsoThere(aboutMachines)},
+    {u"DATACENTER", 5,            F(datacenter),               server, word(1, 255),               all,   0x03, alsoThere(bringsMachines)},
+    {u"DATASTORE", 5,             F(datastore),                server, word(1, 255),               all,   0x03, alsoThere(bringsMachines)},
+    {u"HOST", 4,                  F(host),                     server, word(1, 255),               all,   0x03, alsoThere(bringsMachines)},
     {u"EXPORTFS", 7,              F(exportFs),                 local,  yesNo,                      0x201, 0x03, showsMachines},
     {u"EXPORTPARAMETER", 7,       F(exportParameter),          local,  word(1, 255),               0x301, 0x03, showsMachines},
     {u"MOUNTID", 6,               F(mountId),                  local,  number(1, 1000),            0x201, 0x03, showsMachines},
@@ -514,7 +519,7 @@ constexpr OptionRow settings[] = {
     {u"MOUNTBROWSERHOST", 16,     IDLE(mountBrowserHost, text), local,  word(1, 1024),              0x201, 0x03, idle, mountServer},
 
     // Virtual applications
-    {u"DOMAIN.VCD", 10,           F(domainVcd),                server, by(optVmListCallback, 6000), all,   0x03, aboutMachines},
+    {u"DOMAIN.VCD", 10,           F(domainVcd),                server, by(optVmListCallback, 6000), all,   0x03, choosesGroups},
     {u"VAPPNAME", 5,              F(vappName),                 server, word(1, 255),               all,   0x03, bringsMachines},
     {u"VAPPMC", 5,                F(vappMc),                   server, capitals(1, 30),            all,   0x03, backsUpMachines},
     {u"VCDHOST", 4,               IDLE(vcdHost, text),         server, word(1, 255),               all,   0x03, idle, cloud},

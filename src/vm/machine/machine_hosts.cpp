@@ -140,7 +140,10 @@ Rc MachineRun::beginHosts(MachineHosts& hosts) {
             unanswered_ = each;
     }
     if (!begun_.empty()) return {};
-    if (unanswered_) unanswered_->tellWhyNot();
+    if (unanswered_)
+        unanswered_->tellWhyNot();
+    else if (onlyFolders)
+        nlPrintf(28260);
     return failure.result().failed() ? failure.result() : Rc(rc::otherPlatform);
 }
 
