@@ -125,6 +125,36 @@ TEST(NewDisk, isNeverWhereSomebodysLinkLeads) {
     EXPECT_EQ(machine.read("other/web-vda.qcow2"), "root's");
 }
 
+// Also not somebody's file that gets its name: neither is that written to, nor deleted with the machine.
+TEST(NewDisk, isTheFileThatWasMade) {
+    if (std::system("qemu-img --version >/dev/null 2>&1") != 0) GTEST_SKIP() << "needs qemu-img";
+    Connection host;
+    ASSERT_TRUE(host.open("test:///default").ok());
+    const TestMachine machine;
+    machine.write("disks/other.raw", std::string(1 << 20, 'o'));
+    const std::string folder = machine.linuxPath("disks"), other = folder + "/other.raw";
+    const auto exchange = [&](const std::string& file) {
+        return renameat2(AT_FDCWD, file.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+    };
+    for (const std::string format : {"raw", "qcow2"}) {
+        const std::string file = folder + "/web-vda." + format;
+        ASSERT_TRUE(makeDisk(host.get(), {"", folder, "", true}, file, format, 1 << 20).ok());
+        NewDisk disk, written;
+        ASSERT_EQ(exchange(file), 0);
+        EXPECT_TRUE(disk.open(file, format).failed());
+        removeDisk(host.get(), file);
+        ASSERT_EQ(exchange(file), 0);
+        EXPECT_EQ(machine.read("disks/other.raw"), std::string(1 << 20, 'o'));
+
+        ASSERT_TRUE(written.open(file, format).ok());
+        ASSERT_EQ(exchange(file), 0);
+        EXPECT_EQ(written.close(), rc::writeFailed);
+        ASSERT_EQ(exchange(file), 0);
+        removeDisk(host.get(), file);
+        EXPECT_FALSE(std::filesystem::exists(file));
+    }
+}
+
 // Else one machine's backup would hold the other one's disks.
 TEST(Moment, hasNoNameOfAnother) {
     constexpr int each = 2000;

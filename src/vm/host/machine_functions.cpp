@@ -499,6 +499,8 @@ Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
     bool needsBackup = false;
     for (const MachineDisk& disk : disksOf(tree.root(), connection)) {
         if (const Rc rc = rights.check(disk); rc.failed()) return rc;
+        if (rights.isExchanged(disk))
+            return failure(rc::hostRefused, "somebody has exchanged its disk " + disk.file);
         const std::vector<std::string> below = disk.liesUpon().value_or(std::vector<std::string>());
         needsBackup |= !below.empty() && below.back().starts_with(targetsFolder() + '/');
     }

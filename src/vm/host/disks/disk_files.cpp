@@ -16,6 +16,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
+#include "vm/host/disks/made_disks.h"
 #include "vm/host/disks/nbd_disk.h"
 #include "vm/host/libvirt/libvirt.h"
 #include "vm/model/codes.h"
@@ -44,6 +45,7 @@ Rc copyFile(const std::string& from, const std::string& to) {
     if (!failed) {
         (void)removeFile(to);
         const Descriptor target = openToChange(to, O_CREAT | O_EXCL);
+        if (target.open()) rememberNew(to, target);
         failed = target.open() ? copyData(source.number(), target.number(), size) : errno;
     }
     return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "vm/host/disks/disk_files.h"
 #include "vm/host/libvirt/libvirt.h"
 
 namespace zar {
@@ -37,7 +36,7 @@ struct Layout {
 // One part after the other, each from a new cluster on.
 class LayoutFile {
 public:
-    explicit LayoutFile(const std::string& name) : file_(openToChange(name, O_TRUNC)) {}
+    explicit LayoutFile(const Descriptor& file) : file_(file), isWell_(file.resize(0)) {}
 
     // Numbers begin with their highest byte.
     template <std::unsigned_integral Number>
@@ -60,8 +59,8 @@ private:
         room_.clear();
     }
 
-    Descriptor file_;
-    bool isWell_ = true;
+    const Descriptor& file_;
+    bool isWell_;
     std::vector<unsigned char> room_;
 };
 
@@ -94,9 +93,9 @@ void putPlaces(LayoutFile& file, std::uint64_t first, std::uint64_t count, std::
 
 }  // namespace
 
-Rc layOutDisk(const std::string& name, std::uint64_t size) {
+Rc layOutDisk(const Descriptor& opened, const std::string& name, std::uint64_t size) {
     const Layout layout(size);
-    LayoutFile file(name);
+    LayoutFile file(opened);
     putHeader(file, layout, size);
     std::uint64_t next = 1 + layout.countsTable;
     putPlaces(file, next, layout.counts, 0);

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "base/rc.h"
+#include "platform/files/descriptor.h"
 
 namespace zar {
 
@@ -28,6 +29,6 @@ inline std::uint64_t numberAt(const unsigned char* bytes, std::size_t size) {
 }  // namespace qcow2
 
 // `file` is there, and gets new content.
-Rc layOutDisk(const std::string& file, std::uint64_t size);
+Rc layOutDisk(const Descriptor& file, const std::string& name, std::uint64_t size);
 
 }  // namespace zar

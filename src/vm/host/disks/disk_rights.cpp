@@ -21,6 +21,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/token.h"
 #include "vm/host/disks/disk_files.h"
+#include "vm/host/disks/made_disks.h"
 #include "vm/host/libvirt/connection.h"
 #include "vm/host/libvirt/json_text.h"
 #include "vm/host/libvirt/xml_tree.h"
@@ -320,6 +321,12 @@ std::string DiskRights::openedName(const std::string& target) const {
                (isWholeFormat(image.format) ? "" : R"(,"backing":)" + json) + '}';
     }
     return "json:" + json;
+}
+
+bool DiskRights::isExchanged(const MachineDisk& disk) const {
+    const auto found = images_.find(disk.target);
+    return found != images_.end() && !found->second.empty() &&
+           zar::isExchanged(disk.file, found->second.front().open);
 }
 
 bool DiskRights::hasOnlyChecked(const std::vector<MachineDisk>& disks) const {

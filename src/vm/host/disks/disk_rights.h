@@ -46,6 +46,8 @@ public:
     bool isSure(const std::string& target) const {
         return !ofOthers_.contains(target) || images_.contains(target);
     }
+    // One that was checked is not the file that this process has made for it.
+    bool isExchanged(const MachineDisk& disk) const;
     // Where libvirt had to look for them by their names, it has found the same files.
     bool hasOnlyChecked(const std::vector<MachineDisk>& disks) const;
     // So has the process of a machine that has nothing but its disks; a file of libvirt's holds its number.

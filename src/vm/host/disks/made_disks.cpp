@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <vector>
 
 #include "vm/host/machines/state_files.h"
@@ -12,23 +14,48 @@
 namespace zar {
 namespace {
 
-// Named by what the file is: by its number and when it was made, or by what libvirt knows a volume by.
-std::string noteOf(virConnect* connection, const std::string& file) {
+// What a file is, by its number and when it was made. Empty for all else.
+std::string markOf(int object, const char* path = "") {
     struct statx about {};
-    if (statx(AT_FDCWD, file.c_str(), 0, STATX_TYPE | STATX_INO | STATX_BTIME, &about) < 0) return "";
-    std::string name;
-    if (S_ISREG(about.stx_mode)) {
-        name = std::to_string(about.stx_ino) + '-' + std::to_string(about.stx_btime.tv_sec) + '.' +
-               std::to_string(about.stx_btime.tv_nsec);
-    } else if (const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str())); volume) {
-        const char* const key = virStorageVolGetKey(volume.get());
-        name = key ? key : "";
-        std::ranges::replace(name, '/', '_');
-    }
+    const int how = *path ? 0 : AT_EMPTY_PATH;
+    if (statx(object, path, how, STATX_TYPE | STATX_INO | STATX_BTIME, &about) < 0) return "";
+    if (!S_ISREG(about.stx_mode)) return "";
+    return std::to_string(about.stx_ino) + '-' + std::to_string(about.stx_btime.tv_sec) + '.' +
+           std::to_string(about.stx_btime.tv_nsec);
+}
+
+std::mutex ofNew;
+std::map<std::string, std::string> newFiles;  // their marks
+
+bool isOther(const std::string& file, const std::string& mark) {
+    const std::lock_guard lock(ofNew);
+    const auto made = newFiles.find(file);
+    return made != newFiles.end() && made->second != mark;
+}
+
+// Named by what the file is, or by what libvirt knows a volume by.
+std::string noteOf(virConnect* connection, const std::string& file) {
+    std::string name = markOf(AT_FDCWD, file.c_str());
+    if (isOther(file, name)) return "";
+    if (name.empty())
+        if (const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str())); volume) {
+            const char* const key = virStorageVolGetKey(volume.get());
+            name = key ? key : "";
+            std::ranges::replace(name, '/', '_');
+        }
     return name.empty() ? "" : stateFile("made", name);
 }
 
 }  // namespace
+
+void rememberNew(const std::string& file, const Descriptor& made) {
+    const std::lock_guard lock(ofNew);
+    newFiles[file] = markOf(made.number());
+}
+
+bool isExchanged(const std::string& file, const Descriptor& found) {
+    return isOther(file, markOf(found.number()));
+}
 
 Rc noteMade(virConnect* connection, const std::string& file) {
     const std::string note = noteOf(connection, file);

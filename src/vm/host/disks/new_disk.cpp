@@ -33,12 +33,20 @@ Rc notMade(const std::string& file, Rc rc) {
     return isFull ? failure(rc::diskFull, file + " gets no room") : rc;
 }
 
+Descriptor openNew(const std::string& file) {
+    Descriptor opened = openToChange(file);
+    return opened.open() && isExchanged(file, opened) ? Descriptor() : std::move(opened);
+}
+
 Rc layOut(const std::string& file, const std::string& format, std::uint64_t size, Layout layout) {
-    if (format == "qcow2" && layout != Layout::later)
-        if (const Rc rc = layOutDisk(file, size); rc.failed()) return rc;
     std::error_code error;
-    if (layout != Layout::thick || !std::filesystem::is_regular_file(file, error)) return {};
-    const Descriptor open = openToChange(file);
+    const bool hasTables = format == "qcow2" && layout != Layout::later;
+    const bool isThick = layout == Layout::thick && std::filesystem::is_regular_file(file, error);
+    if (!hasTables && !isThick) return {};
+    const Descriptor open = openNew(file);
+    if (hasTables)
+        if (const Rc rc = layOutDisk(open, file, size); rc.failed()) return rc;
+    if (!isThick) return {};
     const int failed =
         open.open() ? posix_fallocate(open.number(), 0, lseek(open.number(), 0, SEEK_END)) : errno;
     if (failed == 0) return {};
@@ -57,6 +65,8 @@ std::string freeName(const std::string& folder, std::string name, const std::str
 }
 
 void removeDisk(virConnect* connection, const std::string& file) {
+    const Descriptor found(::open(file.c_str(), O_PATH | O_CLOEXEC));
+    if (found.open() && isExchanged(file, found)) return;
     (void)forgetMade(connection, file);
     const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
     if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
@@ -80,7 +90,9 @@ Rc makeVolume(virStoragePool* pool, const std::string& file, const std::string& 
         return bool(StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0)));
     };
     // The pool may still know a file that somebody has deleted.
-    return make() || (virStoragePoolRefresh(pool, 0) == 0 && make()) ? Rc() : notMade(file, failure());
+    if (!make() && (virStoragePoolRefresh(pool, 0) < 0 || !make())) return notMade(file, failure());
+    rememberNew(file, Descriptor(::open(file.c_str(), O_PATH | O_CLOEXEC)));
+    return {};
 }
 
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
@@ -93,6 +105,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
     }
     const Descriptor made = openToChange(file, O_CREAT | O_EXCL);
     if (!made.open()) return failure(rc::writeFailed, file + " can't be made");
+    rememberNew(file, made);
     const std::string place = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(made.number());
     if (const Rc rc =
             runQemu({"qemu-img", "create", "-q", "-f", format, place, std::to_string(size)}, rc::writeFailed);
@@ -104,7 +117,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
 
 Rc NewDisk::open(const std::string& file, const std::string& format) {
     name_ = file;
-    file_ = openToChange(file);
+    file_ = openNew(file);
     if (!file_.open()) return failure(rc::writeFailed, file + " can't be opened");
     if (format == "qcow2") return readTables();
     const off_t end = lseek(file_.number(), 0, SEEK_END);
@@ -199,6 +212,8 @@ Rc NewDisk::close() {
     const bool isRemoved = fstat(file_.number(), &about) == 0 && about.st_nlink == 0;
     const bool isClosed = file_.close();
     if (isRemoved) return failure(rc::writeFailed, name_ + " was deleted while it was written");
+    if (isExchanged(name_, Descriptor(::open(name_.c_str(), O_PATH | O_CLOEXEC))))
+        return failure(rc::writeFailed, name_ + " was exchanged while it was written");
     return isThere && isClosed ? Rc() : failure(rc::writeFailed, name_ + " can't be written");
 }
 
