@@ -83,6 +83,21 @@ void addKeptDisks(XmlNode devices, const host::VirtualMachineConfigSpec& wanted)
     }
 }
 
+// Where libvirt keeps the variables of firmware.
+std::string ownFolderForVariables(const Host& host) {
+    const LibvirtText uri(virConnectGetURI(host.connection.get()));
+    std::string folder = "/var/lib";
+    if (uri && std::string_view(uri.get()).ends_with("/session")) {
+        const char* const config = std::getenv("XDG_CONFIG_HOME");
+        folder = config && *config ? config : homeOfUser() + "/.config";
+    }
+    return folder + "/libvirt/qemu/nvram";
+}
+// With the disks, but not where somebody could put a link before libvirt makes the file.
+std::string folderForVariables(const Host& host, const Datastore& datastore) {
+    return othersMayExchange(datastore.path + "/.nvram") ? ownFolderForVariables(host) : datastore.path;
+}
+
 // What the engine asks for, written over the machine's own XML. Without that it is made from the lists alone.
 class Writing {
 public:
@@ -337,6 +352,8 @@ private:
         const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
         const std::optional<Datastore> datastore = datastores_.find(path.datastore);
         if (!datastore || !datastore->keepsFiles()) return isKnown ? before : "/dev/null";
+        if (othersMayExchange(datastore->path + "/.port"))
+            return "/dev/null";  // libvirt makes it at the start
         std::string file;
         for (int i = 1; file.empty() || !others_.ports.insert(file).second; ++i)
             file = freeName(datastore->path, nameOfFiles() + '-' + std::to_string(i), ".port");
@@ -348,7 +365,7 @@ private:
         const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
         const std::optional<Datastore> datastore = datastores_.find(path.datastore);
         if (!datastore || !datastore->keepsFiles()) return "";
-        return freeName(datastore->path, nameOfFiles(), ".nvram");
+        return freeName(folderForVariables(host_, *datastore), nameOfFiles(), ".nvram");
     }
 
     // What such a port leads to is there already; libvirt makes none.
@@ -396,7 +413,8 @@ private:
     Datastores datastores_;
     Others others_{host_.connection.get(), nameOfFiles()};
     XmlTree tree_;
-    HostThings things_{host_.connection.get(), tree_.root()};
+    HostThings things_{host_.connection.get(), tree_.root(),
+                       host::isNoted(wanted_.extraConfig, host::isOfStranger)};
     struct NewFile {
         Datastore datastore;
         std::string file, format;
@@ -415,13 +433,7 @@ Rc done(int result) {
 std::string variablesOf(Host& host, XmlNode machine, const std::string& name) {
     const std::string chosen = variablesIn(machine);
     if (!chosen.empty() || machine["os"].get("firmware") != "efi") return chosen;
-    const LibvirtText uri(virConnectGetURI(host.connection.get()));
-    std::string folder = "/var/lib";
-    if (uri && std::string_view(uri.get()).ends_with("/session")) {
-        const char* const config = std::getenv("XDG_CONFIG_HOME");
-        folder = config && *config ? config : homeOfUser() + "/.config";
-    }
-    return folder + "/libvirt/qemu/nvram/" + name + "_VARS.fd";
+    return ownFolderForVariables(host) + '/' + name + "_VARS.fd";
 }
 
 // A new machine has its own beside its disks: they stay its own whatever it is called later.
@@ -433,7 +445,8 @@ Rc chooseVariables(Host& host, const std::string& datastorePath) {
     const XmlTree tree = descriptionOf(domain.get(), withSecrets);
     if (!tree.root() || !datastore || !datastore->keepsFiles()) return {};
     if (tree.root()["os"]["nvram"]["source"] || !variablesIn(tree.root()).empty()) return {};
-    tree.root()["os"].made("nvram").setText(datastore->path + '/' + tree.root()["uuid"].text() + ".nvram");
+    tree.root()["os"].made("nvram").setText(folderForVariables(host, *datastore) + '/' +
+                                            tree.root()["uuid"].text() + ".nvram");
     return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
 }
 

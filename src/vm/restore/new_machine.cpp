@@ -15,7 +15,9 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/object_ref.h"
+#include "platform/names/others_around.h"
 #include "platform/text/text.h"
+#include "platform/volumes/places_of_disks.h"
 #include "settings/current_options.h"
 #include "settings/option_ids.h"
 #include "vm/machine/codes.h"
@@ -69,6 +71,7 @@ bool mayHoldOtherFiles(Reference datastore) {
     const auto* const info = host::as<host::DatastoreInfo>(answer.get());
     std::error_code error;
     if (info && isOfSystem(info->url)) return true;
+    if (info && othersAround(openNearest(info->url).number()).mayExchange()) return true;
     if (info)
         for (const auto& entry : std::filesystem::directory_iterator(info->url, error))
             if (entry.path().filename() != "lost+found") return true;
@@ -254,8 +257,9 @@ void leaveDevices(const clientOptions& options, visdkVmDeviceOptions& descriptio
         if (isOfDevices(device.datastoreName)) device.datastoreName = usual->name;
 }
 
-// A stranger's backup could name one in which programs obey whatever file they find: it has to be a place of
-// machines, or an empty folder where people keep what they have.
+// A stranger's backup could name one in which programs obey whatever file they find, or one where he puts
+// another file in the place of a disk: it has to be a place of machines, or an empty folder where people keep
+// what they have.
 Rc NewMachine::refuseOtherFolders() {
     if (!options_.datastore.empty() || !WithoutSpecialRights::stands()) return {};
     description_.jqtVm = false;  // the backup says so, and a shorter name would count than the one looked at
@@ -318,6 +322,12 @@ Rc NewMachine::vmCreateNewVmMachine() {
     leaveDevices(options_, description_);
     if (const Rc rc = chooseIdentity(); rc.failed()) return rc;
     if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
+    if (WithoutSpecialRights::stands()) {
+        host::ObjectStore& store = description_.devices.store;
+        auto* const note = description_.settings.extraConfig.emplace_back(store.make<host::OptionValue>());
+        note->key = host::isOfStranger;
+        note->value = store.text("yes");
+    }
     CreationWishes wishes;
     wishes.noPhysicalMappings = options_.vmNoPrdmDisks;
     wishes.noVirtualMappings = options_.vmNoVrdmDisks;
@@ -393,6 +403,8 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
         keepDescription(backup.vmName, bytes);
     if (testFlag(TEST_VMRESTORE_OVF_OVERRIDE)) overrideDescription(backup.vmName, text);
     if (const Rc rc = ovfGetConfiguration(text, description); rc.failed()) return rc;
+    // One of another name must not take that one's place.
+    if (StriCmp(toUtf16(description.name), backup.vmName) != 0) description.name = toUtf8(backup.vmName);
     constexpr std::uint8_t snapshotManager = 1;
     description.jqtVm = backup.info.backupOrigin == snapshotManager;
     if (backup.info.major < 2) numberByPlaces(description);

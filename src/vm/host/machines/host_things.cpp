@@ -167,8 +167,19 @@ std::string kindOf(const XmlNode& device) {
     return std::string(device.name());
 }
 
+// libvirt gives what has the name of a file to the user that its label names.
+void findLabels(const XmlNode& part, std::vector<Thing>& found) {
+    for (const XmlNode& inner : part.all())
+        if (inner.name() == "seclabel")
+            found.push_back({inner, inner});
+        else
+            findLabels(inner, found);
+}
+
 std::vector<Thing> thingsOf(const XmlNode& machine, const std::set<std::string>& made) {
     std::vector<Thing> found;
+    for (const char* const part : {"os", "devices"})
+        findLabels(machine[part], found);  // before what has them
     const auto find = [&](const XmlNode& part, bool isPlain) {
         if (!isPlain || !pathIn(part).empty()) found.push_back({part, part});
     };
@@ -210,7 +221,9 @@ std::string noteOf(const XmlNode& machine) {
 
 }  // namespace
 
-HostThings::HostThings(virConnect* connection, const XmlNode& machine) : connection_(connection) {
+HostThings::HostThings(virConnect* connection, const XmlNode& machine, bool isOfStranger)
+    : connection_(connection) {
+    if (isOfStranger) return;  // he may have given it the number of any machine
     for (const std::string& mark : linesOf(noteOf(machine))) known_.insert(mark);
     const Domain same(virDomainLookupByUUIDString(connection, machine["uuid"].text().c_str()));
     const XmlTree tree = descriptionOf(same.get(), withSecrets);

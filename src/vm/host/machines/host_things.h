@@ -18,7 +18,7 @@ namespace zar {
 
 class HostThings {
 public:
-    HostThings(virConnect* connection, const XmlNode& machine);
+    HostThings(virConnect* connection, const XmlNode& machine, bool isOfStranger);
 
     // `made`: the files of its new disks.
     void removeUnknown(XmlNode machine, const std::set<std::string>& made);
