@@ -12,6 +12,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
+#include "platform/files/object_ref.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -380,6 +381,9 @@ private:
         if (restored < all) nlPrintf(2891, name, all - restored, all);
         if (restored == 0) return failure.result();
         if (restored < all) endAsPartly(failure.result());
+        if (!here && WithoutSpecialRights::stands())
+            if (const std::string commands = description_.group->dropCommands(); !commands.empty())
+                nlPrintf(28240, name, commands);
         if (!here || members != here->machines())
             if (const Rc rc = (here ? here : description_.group.get())->save(name, members); rc.failed()) {
                 console_.fail(rc, name);

@@ -108,6 +108,15 @@ std::unique_ptr<MachineGroup> MachineGroup::fromXML(std::string_view text) {
     return group;
 }
 
+std::string MachineGroup::dropCommands() {
+    constexpr std::string_view names[] = {"vapp", "machine", "organization", "datacenter"};
+    TextPart kept, commands;
+    for (const NamedText& one : text_.values())
+        (std::ranges::find(names, one.word) != std::end(names) ? kept : commands).set(one.word, one.value);
+    text_ = std::move(kept);
+    return commands.text();
+}
+
 Rc MachineGroup::save(std::u16string_view name, const std::vector<std::u16string>& machines) const {
     const Machine* const home = current<Machine>();
     if (!home) return rc::systemError;

@@ -45,6 +45,8 @@ public:
     std::string CreateXML() const;
     static std::unique_ptr<MachineGroup> fromXML(std::string_view text);
 
+    // Its backups run commands: whoever has written the text has chosen them. Answers those that go.
+    std::string dropCommands();
     // Under another name and with other machines it gets a text of its own.
     Rc save(std::u16string_view name, const std::vector<std::u16string>& machines) const;
 

@@ -31,6 +31,12 @@ TEST(MachineGroup, travelsAsItIs) {
     EXPECT_EQ(groups[0]->machines(), std::vector<std::u16string>{u"web-3"});
     EXPECT_EQ(groups[0]->organization(), u"Home");
     EXPECT_NE(groups[0]->CreateXML().find("two"), std::string::npos);
+
+    // As one of a stranger's backup.
+    EXPECT_EQ(groups[0]->dropCommands(), "hold one &&\n      two <three\n");
+    ASSERT_TRUE(groups[0]->save(u"New", {u"web"}).ok());
+    EXPECT_EQ(machineGroups()[0]->CreateXML().find("two"), std::string::npos);
+    EXPECT_EQ(machineGroups()[0]->organization(), u"Home");
 }
 
 }  // namespace
