@@ -40,7 +40,9 @@ namespace {
 bool isKnownAs(Client& client, const std::string& machine, const std::string& typed) {
     StoredLogin login;
     if (GetGuestCredentials(toUtf16(machine), login).failed()) return false;
-    const auto tries = [](const vmEntry& one, const GuestLogin& with) {
+    const auto tries = [&](const vmEntry& one, const GuestLogin& with) {
+        // Whoever has taken the name would hear the password.
+        if (StriCmp(one.vi.vmName.view(), toUtf16(machine)) != 0) return rc::machineMissing;
         Rc rc;
         std::string value;
         WsGuestOperations guest(optCurrentSet(), one.vi.vmName.view(), toUtf8(with.user), with.password, rc);
