@@ -37,9 +37,10 @@ bool hasEnded(const NotedRun& run, const dsDate& then) {
     return !run.ended.isZero() && run.ended <= then;
 }
 
-// Or in the same second.
+// Or shortly before. Clients tell when an image was made, and a slow answer of the server makes that later.
 bool beganAfter(const NotedRun& run, const dsDate& moment) {
-    return dateToTime(run.before) + 1 >= dateToTime(moment);
+    constexpr std::int64_t longestAnswer = 10;
+    return dateToTime(run.before) + longestAnswer >= dateToTime(moment);
 }
 
 constexpr std::string_view afterImage{"\\*\0", 3};
