@@ -21,6 +21,7 @@ bool actsIn(const OptionRow& option, const Command& command) {
 
 // What leaves files out where EXCLUDE does not.
 std::string_view ownExclude(const Command& command) {
+    if ((command.in & optionIn::backupGroup) != 0) return "A group has all that is named.";
     for (const auto& [id, text] :
          {std::pair{OptionId::excludeRestore, "-exclude.restore=PATTERN leaves files out of a restore."},
           {OptionId::excludeArchive, "-exclude.archive=PATTERN leaves files out of an archive."}})

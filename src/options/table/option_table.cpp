@@ -318,7 +318,7 @@ constexpr OptionRow settings[] = {
     {u"GUITREEVIEWAFTERBACKUP", 8, IDLE(guiTreeviewAfterBackup, yesNo), local,  yesNo,                      all,   any, idle, idles(oneFormText)},
     {u"USEUNICODEFILENAMES", 11,  IDLE(useUnicodeFilenames, yesNo), local,  yesNo,                      0x305, 0x05, idle, always},
     {u"QUOTESARELITERAL", 5,      F(quotesAreLiteral),         local,  yesNo,                      all,   0x04,
-        acts(files | archive | restores | stored, "It is about lists of files.", offloaded)},
+        acts(files | backupGroup | archive | restores | stored, "It is about lists of files.", offloaded)},
     {u"WILDCARDSARELITERAL", 9,   F(wildcardsAreLiteral),      local,  yesNo,                      all,   0x04},
     {u"ALLOWWILDCARDCH", 15,      IDLE(allowWildcardCh, yesNo), local,  yesNo,                      0x040, 0x00, idle, foreign},
 
@@ -344,7 +344,7 @@ constexpr OptionRow settings[] = {
 
     // Backup and archive
     {u"SUBDIR", 2,                F(subdir),                   server, yesNo,                      0x321, 0x05,
-        acts(files | archive | restores | stored, "It is about files in folders.", byAgent | offloaded)},
+        acts(files | backupGroup | archive | restores | stored, "It is about files in folders.", byAgent | offloaded)},
     {u"CHANGINGRETRIES", 3,       F(changingRetries),          server, number(0, 4),               0x325, 0x03, howSent},
     {u"RESOURCEUTILIZATION", 6,   F(resourceUtilization),      server, number(1, 100),             0x305, 0x03},
     {u"TXNBYTELIMIT", 4,          F(txnByteLimit),             server, size(307200, 34359738368, bytes), all,   0x03},
@@ -667,7 +667,7 @@ constexpr OptionRow ofCommands[] = {
     {u"DETAIL", 3,             OptionId::detail,              yesNo,   queryVm | queryCluster | queryPlugins | queryOptions | queryAdObjects},
     {u"DIFFSNAPSHOT", 12,      OptionId::diffSnapshot,        anyText, incremental, {}, OptionId::snapDiff},
     {u"DIFFSNAPSHOTNAME", 13,  OptionId::diffSnapshotName,    anyText, incremental, {}, OptionId::snapDiff},
-    {u"DIRSONLY", 2,           OptionId::dirsOnly,            yesNo,   named | restoreBackupset, byAgent | ofVersions | offloaded},
+    {u"DIRSONLY", 2,           OptionId::dirsOnly,            yesNo,   named | backupGroup | restoreBackupset, byAgent | ofVersions | offloaded},
     {u"DYNAMICIMAGE", 8,       OptionId::dynamicImage,        yesNo,   backupImage, byAgent},
     {u"FILELIST", 5,           OptionId::fileList,            anyText, named | backupGroup, offloaded},
     {u"FILESONLY", 6,          OptionId::filesOnly,           yesNo,   named | restoreBackupset, byAgent | ofVersions | offloaded},
@@ -700,7 +700,7 @@ constexpr OptionRow ofCommands[] = {
     {u"SHOWMEMBERS", 5,         OptionId::showMembers,         yesNo,   queryGroup},
     {u"SNAPDIFF", 5,           OptionId::snapDiff,            yesNo,   incremental, byAgent},
     {u"SNAPDIFFHTTPS", 13,     OptionId::snapDiffHttps,       anyText, incremental, {}, OptionId::snapDiff},
-    {u"SNAPSHOTROOT", 9,       OptionId::snapshotRoot,        anyText, files | archive},
+    {u"SNAPSHOTROOT", 9,       OptionId::snapshotRoot,        anyText, files | backupGroup | archive},
     {u"TODATE", 3,             OptionId::toDate,              anyText, between, byAgent},
     {u"TOTIME", 3,             OptionId::toTime,              anyText, between, byAgent},
     {u"TYPE", 4,               OptionId::type,                anyText, setPassword},

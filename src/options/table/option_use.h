@@ -36,14 +36,15 @@ inline constexpr CommandSet
     holdArchive = 1ULL << 46,  // and release, and activate
 
     exposeLocal = 1ULL << 47, exposeVm = 1ULL << 48, unexpose = 1ULL << 49, grant = 1ULL << 50,
-    grantVm = 1ULL << 51, setPassword = 1ULL << 52, deleteLocal = 1ULL << 53;
+    grantVm = 1ULL << 51, setPassword = 1ULL << 52, deleteLocal = 1ULL << 53,
+    backupGroup = 1ULL << 57;  // of files: all that is named, and nothing is left out
 // clang-format on
 inline constexpr CommandSet nowhere = 0, everywhere = ~CommandSet{0};
 
 inline constexpr CommandSet files = incremental | selective;
 inline constexpr CommandSet machines = backupVm | backupVapp | scanVm;
 inline constexpr CommandSet travels =
-    files | archive | backupImage | backupWriter | backupSystemState | machines;
+    files | backupGroup | archive | backupImage | backupWriter | backupSystemState | machines;
 inline constexpr CommandSet sends = travels | backupLocal;            // a version stays where its files are
 inline constexpr CommandSet chosen = files | backupImage | machines;  // by EXCLUDE; an archive has its own
 inline constexpr CommandSet restores = restore | retrieve | restoreBackupset;

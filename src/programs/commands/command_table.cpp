@@ -87,7 +87,7 @@ constexpr Command table[] = {
      "groups that DOMAIN.VCD names in zar.opt.\n"
      "  zarc backup vapp Shop\n",
      backUpGroups},
-    {"backup group", "PATH... -groupname=NAME", in::selective | in::fileGroups | in::backupGroup,
+    {"backup group", "PATH... -groupname=NAME", in::fileGroups | in::backupGroup,
      "Backs up files that belong together, wherever they lie: they are kept, expire and come back as\n"
      "one. When one of them can't be read, the last whole group stays. EXCLUDE leaves nothing out of it.\n"
      "  -filelist=FILE         those that the file names, one a line\n"
