@@ -1,6 +1,7 @@
 #include "vm/restore/new_machine.h"
 
 #include <filesystem>
+#include <functional>
 #include <set>
 
 #include "base/files/log_file.h"
@@ -14,8 +15,10 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "platform/files/home.h"
 #include "platform/files/object_ref.h"
 #include "platform/names/others_around.h"
+#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/places_of_disks.h"
 #include "settings/current_options.h"
@@ -65,17 +68,41 @@ bool isOfSystem(const std::filesystem::path& folder) {
     return std::ranges::find(ofSystem, top) != std::end(ofSystem);
 }
 
-bool mayHoldOtherFiles(Reference datastore) {
+bool mayHoldOtherFiles(const std::string& folder) {
+    std::error_code error;
+    if (folder.empty() || isOfSystem(folder)) return true;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
+        if (entry.path().filename() != "lost+found") return true;
+    return bool(error);
+}
+
+// Empty when the host does not tell.
+std::string folderOf(Reference datastore) {
     host::Answer<host::HostObject> answer;
     (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), datastore, "info", answer);
     const auto* const info = host::as<host::DatastoreInfo>(answer.get());
-    std::error_code error;
-    if (info && isOfSystem(info->url)) return true;
-    if (info && othersAround(openNearest(info->url).number()).mayExchange()) return true;
-    if (info)
-        for (const auto& entry : std::filesystem::directory_iterator(info->url, error))
-            if (entry.path().filename() != "lost+found") return true;
-    return !info || error;
+    return info ? info->url : std::string();
+}
+
+// Whether only one person can exchange what lies there.
+bool isOnesAlone(const std::string& folder) {
+    const OthersAround others = othersAround(openNearest(folder).number());
+    return !others.owners.empty() && !others.mayExchange(others.owners.front());
+}
+
+// Where this computer's machines usually are, the folder "default" before the one with the most room.
+std::string usualDatastore(const std::function<bool(const std::string& name)>& mayBe) {
+    const auto target = offered();
+    const host::DatastoreSummary* usual = nullptr;
+    if (target)
+        for (const auto& one : target->datastore) {
+            const host::DatastoreSummary* const place = one->datastore;
+            if (place->type != "dir" || !place->accessible || !mayBe(place->name)) continue;
+            if (!usual || place->name == "default" ||
+                (usual->name != "default" && place->freeSpace > usual->freeSpace))
+                usual = place;
+        }
+    return usual ? usual->name : std::string();
 }
 
 // The disks that a person names, before anybody looks at what the backup has of them.
@@ -240,26 +267,16 @@ void leaveDevices(const clientOptions& options, visdkVmDeviceOptions& descriptio
     std::string& path = description.vmPathName;
     const std::string before(datastoreOf(path));
     if (!options.datastore.empty() || !isOfDevices(before)) return;
-    const auto target = offered();
-    const host::DatastoreSummary* usual = nullptr;
-    if (target)
-        for (const auto& one : target->datastore) {
-            const host::DatastoreSummary* const place = one->datastore;
-            if (place->type != "dir" || !place->accessible) continue;
-            if (!usual || place->name == "default" ||
-                (usual->name != "default" && place->freeSpace > usual->freeSpace))
-                usual = place;
-        }
-    if (!usual) return;  // the message about the missing place says what to do
-    nlPrintf(24840, options.vmName.empty() ? toUtf16(description.name) : options.vmName, usual->name);
-    path.replace(path.find(before), before.size(), usual->name);
+    const std::string usual = usualDatastore([](const std::string&) { return true; });
+    if (usual.empty()) return;  // the message about the missing place says what to do
+    nlPrintf(24840, options.vmName.empty() ? toUtf16(description.name) : options.vmName, usual);
+    path.replace(path.find(before), before.size(), usual);
     for (visdkVirtualDevice& device : description.devices)
-        if (isOfDevices(device.datastoreName)) device.datastoreName = usual->name;
+        if (isOfDevices(device.datastoreName)) device.datastoreName = usual;
 }
 
-// A stranger's backup could name one in which programs obey whatever file they find, or one where he puts
-// another file in the place of a disk: it has to be a place of machines, or an empty folder where people keep
-// what they have.
+// A stranger's backup could name one in which programs obey whatever file they find: it has to be a place of
+// machines, or an empty folder where people keep what they have.
 Rc NewMachine::refuseOtherFolders() {
     if (!options_.datastore.empty() || !WithoutSpecialRights::stands()) return {};
     description_.jqtVm = false;  // the backup says so, and a shorter name would count than the one looked at
@@ -273,9 +290,41 @@ Rc NewMachine::refuseOtherFolders() {
     for (const std::string& place : places) {
         FoundDatastore found;
         if (place.empty() || visdkFindVMDatastore(vimP(), datacenter, place, found).failed() ||
-            !found.datastore || !mayHoldOtherFiles(found.datastore))
+            !found.datastore || !mayHoldOtherFiles(folderOf(found.datastore)))
             continue;
         nlPrintf(24841, name_, place);
+        return rc::datastoreUnusable;
+    }
+    return {};
+}
+
+// Whoever can put another file in the place of a disk chooses what the machine reads and writes after each
+// start. One person alone may have a machine among his own files, but a stranger's backup names whose it
+// likes.
+Rc NewMachine::refuseSharedFolders() {
+    Reference datacenter = nullptr;
+    if (const Rc rc = visdkFindVmDatacenter(vimP(), description_, datacenter); rc.failed()) return rc;
+    const auto whoExchanges = [&](const std::string& place, bool mayBeOnes) {
+        FoundDatastore found;
+        if (place.empty() || visdkFindVMDatastore(vimP(), datacenter, place, found).failed() ||
+            !found.datastore)
+            return std::string();
+        const std::string folder = folderOf(found.datastore);
+        const bool isWell = folder.empty() || (mayBeOnes && isOnesAlone(folder));
+        return isWell ? std::string() : exchangeablePlaceText(folder);
+    };
+    std::set<std::string> places{description_.datastoreName};
+    if (description_.datastoreName.empty()) {
+        places.emplace(datastoreOf(description_.vmPathName));
+        for (const visdkVirtualDevice& device : description_.devices) places.insert(device.datastoreName);
+    }
+    for (const std::string& place : places) {
+        const std::string who = whoExchanges(place, !WithoutSpecialRights::stands());
+        if (who.empty()) continue;
+        std::string usual =
+            usualDatastore([&](const std::string& name) { return whoExchanges(name, false).empty(); });
+        if (usual.empty()) usual = RunningAsAdministrator() ? "/var/lib/libvirt/images" : homeOfUser();
+        nlPrintf(28290, name_, place, who, usual);
         return rc::datastoreUnusable;
     }
     return {};
@@ -320,6 +369,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     if (const Rc rc = refuseOtherFolders(); rc.failed()) return rc;
     if (const Rc rc = findOld(); rc.failed()) return rc;
     leaveDevices(options_, description_);
+    if (const Rc rc = refuseSharedFolders(); rc.failed()) return rc;
     if (const Rc rc = chooseIdentity(); rc.failed()) return rc;
     if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
     if (WithoutSpecialRights::stands()) {

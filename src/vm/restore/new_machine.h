@@ -53,6 +53,7 @@ private:
     Rc findOld();
     Rc keepLeftOut();
     Rc refuseOtherFolders();
+    Rc refuseSharedFolders();
     Rc chooseIdentity();
     Rc explain(Rc rc) const;
 
