@@ -5,6 +5,7 @@
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
+#include "platform/names/others_around.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/their_files.h"
@@ -15,6 +16,15 @@
 #include "vss/writer_selection.h"
 
 namespace zar {
+
+// Whether somebody else than its owner could have given this name to a folder that was not saved: that would
+// be in no backup. What is saved twice only takes more room.
+static bool mayBeAnother(const std::string& path) {
+    const Descriptor found = lookFor(path), around = lookFor(path.substr(0, path.rfind('/') + 1));
+    struct stat facts {};
+    const bool isThere = found.open() && statOwned(found.number(), facts) == 0;
+    return !around.open() || othersAround(around.number()).mayExchange(isThere ? facts.st_uid : 0);
+}
 
 bool SavedComponents::contains(std::u16string_view path) {
     return paths_.contains(path);
@@ -55,8 +65,9 @@ Rc SavedComponents::find(SessionObject& session) {
         const bool isOfOwner = areOfOwners(toUtf8(one.component.writerName));
         for (const VssFiledesc& file : one.component.fileList) {
             const std::u16string path = file.alternate.empty() ? file.fullName() : file.alternate;
+            const std::string place(LinuxPath(path).view());
             // Nobody but who restores the whole would find what others have in there.
-            if (isOfOwner && holdsOthersFiles(std::string(LinuxPath(path).view()))) continue;
+            if (mayBeAnother(place) || (isOfOwner && holdsOthersFiles(place))) continue;
             if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
         }
     }
