@@ -187,6 +187,12 @@ Rc shareMachine(Console& console, vmFileLevelRestore& run) {
     return rc;
 }
 
+// Windows knows its users by other marks than numbers.
+void tellOfReader(Console& console, bool isWindows) {
+    const std::u16string reader = optGetCurrentOptions()->exportParameter;
+    if (!reader.empty() && !isWindows) console.say(nlMsgText(28300, reader));
+}
+
 Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup, bool isWindows,
                    const std::string& node, const std::string& place, const std::string& tag) {
     if (session.attr.serverAddress.empty())
@@ -209,6 +215,7 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
         return rc;
     }
     console.say(nlMsgText(26551, node, place, forShell(place), node));
+    tellOfReader(console, isWindows);
     return options->exportFs ? shareMachine(console, there) : Rc();
 }
 
@@ -373,6 +380,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     console.say(nlMsgText(26550, place, forShell(place)));
+    console.say(nlMsgText(28301));
+    tellOfReader(console, isWindows);
     return options->exportFs ? shareMachine(console, run) : checkReader(console);
 }
 
