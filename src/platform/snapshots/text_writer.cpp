@@ -480,6 +480,14 @@ static Descriptor openProcess(const std::string& number, const std::string& owne
     return isSame ? std::move(process) : Descriptor();
 }
 
+// A folder is the one that was copied, and a file, which programs replace, has the same owner.
+static bool isStill(const Descriptor& before, const struct stat& now) {
+    struct stat then {};
+    return fstat(before.number(), &then) == 0 && then.st_uid == now.st_uid &&
+           S_ISDIR(then.st_mode) == S_ISDIR(now.st_mode) &&
+           (!S_ISDIR(now.st_mode) || (then.st_dev == now.st_dev && then.st_ino == now.st_ino));
+}
+
 DWORD TextWriter::copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies, const std::stop_token& stop) {
     std::unique_ptr<Hold> held;
@@ -490,6 +498,9 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         command = plainCopy;
     }
     const Descriptor folder(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // The command is its owner's, who may give the name to somebody else's folder meanwhile.
+    std::vector<Descriptor> before;
+    for (const std::string& file : component.files) before.push_back(lookFor(file));
     std::vector<NamedText> variables = variablesOf(component);
     const std::string user = userOf(component), inside = held ? "" : component.text.get(container);
     const Descriptor process = inside.empty() ? Descriptor() : openProcess(inside, user);
@@ -539,14 +550,16 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         const std::string &file = component.files[i], name = std::to_string(i);
         struct stat live, copied;
         if (fstatat(folder.number(), name.c_str(), &copied, AT_SYMLINK_NOFOLLOW) != 0 ||
-            lstat(file.c_str(), &live) != 0 || (S_ISLNK(copied.st_mode) && !S_ISLNK(live.st_mode)))
+            lstat(file.c_str(), &live) != 0 || (S_ISLNK(copied.st_mode) && !S_ISLNK(live.st_mode)) ||
+            !isStill(before[i], live))
             return ERROR_FILE_NOT_FOUND;
         const std::string copy = directory + '/' + name;
-        keepTimes(lookFor(file), lookFor(name, &folder), compared);
+        const Descriptor its = S_ISDIR(live.st_mode) ? std::move(before[i]) : lookFor(file);
+        keepTimes(its, lookFor(name, &folder), compared);
         copies.push_back({file, copy});
         std::vector<OthersFile> others;
         if (isOfOwners())
-            if (const DWORD error = findOthersFiles(file, copy, others)) return error;
+            if (const DWORD error = findOthersFiles(its, copy, others)) return error;
         for (const OthersFile& other : others) {
             const std::string at = file + '/' + other.path;
             struct stat around {};

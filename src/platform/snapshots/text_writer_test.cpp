@@ -296,6 +296,33 @@ TEST(TextWriter, copiesOfOwnersStandForNothingOfOthers) {
     EXPECT_EQ(live, (std::vector<std::string>{"/both/his", "/hidden", "/letters"}));
 }
 
+// Where she may exchange names, the command that copies can give hers to bob's folder.
+TEST(TextWriter, copiesOfOwnersStandForTheirFolderAlone) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid()), team = box.linuxPath("team"),
+                      hers = team + "/hers";
+    box.write("team/hers/table", "hers");
+    box.write("team/his/letter", "his");
+    ASSERT_EQ(chown(hers.c_str(), anna, anna), 0);
+    ASSERT_EQ(chown((team + "/his").c_str(), bob, bob), 0);
+    for (std::filesystem::path up = hers; up != "/tmp" && up != "/"; up = up.parent_path())
+        ASSERT_EQ(chmod(up.c_str(), 0755), 0);
+    ASSERT_EQ(chmod(team.c_str(), 0777), 0);
+    const ProgramOf program(anna, name, hers);
+    TextWriter writer(
+        "writer Shop\nruns " + name + "\nas its owner\nlist printf 'component c\\0files %s\\0' " + hers +
+        "\ncopy mkdir \"$TO\" && mv " + hers + ' ' + team + "/was && mv " + team + "/his " + hers + "\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    std::filesystem::create_directory(box.linuxPath("to"));
+    std::vector<Copied> copies;
+    const auto soon = std::chrono::steady_clock::now() + std::chrono::minutes(10);
+    EXPECT_EQ(writer.copy(found[0], box.linuxPath("to"), soon, copies), ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(box.read("team/hers/letter"), "his") << "she has exchanged them";
+    EXPECT_TRUE(copies.empty());
+}
+
 // It may lie in a closed one.
 TEST(TextWriter, worksInAFolderOfAnOwnerWithoutAWayUp) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";

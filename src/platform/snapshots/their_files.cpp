@@ -214,8 +214,8 @@ DWORD bringOthersFiles(const Descriptor& before, const Descriptor& now) {
     return own.stx_uid == 0 || !isSame ? 0 : bringOthers(before, now, own.stx_uid);
 }
 
-DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<OthersFile>& found) {
-    const Descriptor live = lookFor(folder), copied = lookFor(copy);
+DWORD findOthersFiles(const Descriptor& live, const std::string& copy, std::vector<OthersFile>& found) {
+    const Descriptor copied = lookFor(copy);
     struct statx own {};
     if (!look(live, own) || !copied.open()) return errorFromErrno(errno);
     if (!S_ISDIR(own.stx_mode)) return 0;

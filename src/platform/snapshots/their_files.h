@@ -31,7 +31,7 @@ struct OthersFile {
     std::string path;                          // in the folder
     std::shared_ptr<const Descriptor> around;  // where it lies, whatever that is called later
 };
-DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<OthersFile>& found);
+DWORD findOthersFiles(const Descriptor& live, const std::string& copy, std::vector<OthersFile>& found);
 
 // Removes what has a name in a folder: a folder only when it has this number, or else belongs to whoever has
 // the one that it lies in, and with all that its owner may remove. Who works there can have put something
