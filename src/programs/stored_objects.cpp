@@ -27,7 +27,6 @@
 #include "verbs/deleted_names.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/object_sets.h"
-#include "verbs/run_history.h"
 #include "verbs/tables_of_contents.h"
 
 namespace zar {
@@ -223,31 +222,13 @@ std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFil
     return exact;
 }
 
-// The same without what is a pattern: the folder that it lies in.
-static Rc parseWithoutPattern(KnownFileSpaces& server, std::u16string path, fileSpec_t& spec) {
+bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
+              const StoredQuestion& question) {
     if (const std::size_t pattern = path.find_first_of(u"*?"); pattern != path.npos)
         path.resize(path.rfind(u'\\', pattern) + 1);
     path.resize(path.find_last_not_of(u'\\') + 1);
-    return parseRestOperand(path, server, spec);
-}
-
-bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
-              const StoredQuestion& question) {
     fileSpec_t spec;
-    return parseWithoutPattern(server, std::move(path), spec).ok() &&
-           storedAs(session, spec, question) != Stored::nothing;
-}
-
-static dsDate lastBackupOf(SessionObject& session, KnownFileSpaces& server, const std::u16string& path,
-                           const StoredQuestion& question) {
-    fileSpec_t spec;
-    RunHistory runs;
-    if (question.set || question.repository != Repository::backup ||
-        parseWithoutPattern(server, path, spec).failed() || spec.fsID == 0)
-        return {};
-    const SessionLock lock(session);
-    (void)runs.ask(session, spec.fsID, question.node, question.pitDate);
-    return runs.lastWhole(spec.hl.str().append(spec.ll), question.pitDate);
+    return parseRestOperand(path, server, spec).ok() && storedAs(session, spec, question) != Stored::nothing;
 }
 
 // "C:\\srv\\books\\x" for "F:\\x": a disk that has a letter may have been backed up with the folder around
@@ -269,14 +250,10 @@ std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpa
                           const StoredQuestion& question) {
     const std::u16string changed = changedPath(typed);
     std::u16string path = pathAtNode(fileSpaces, changed, question.node);
-    const auto isLater = [&](const std::u16string& other) {
-        return lastBackupOf(session, server, other, question) > lastBackupOf(session, server, path, question);
-    };
-    const std::u16string around = pathWithoutLetter(changed);
-    for (const std::u16string& other : {formerPath(typed), around}) {
+    for (const std::u16string& other : {formerPath(typed), pathWithoutLetter(changed)}) {
         const std::u16string former = pathAtNode(fileSpaces, other, question.node);
-        if (former != path && isStored(session, server, former, question) &&
-            (!isStored(session, server, path, question) || (other == around && isLater(former))))
+        if (former != path && !isStored(session, server, path, question) &&
+            isStored(session, server, former, question))
             path = former;
     }
     return exactNameFirst(session, console, server, std::move(path), question);

@@ -120,10 +120,6 @@ const NotedRun* RunHistory::openOne(std::u16string_view folder) const {
     return last;
 }
 
-dsDate RunHistory::lastWhole(std::u16string_view folder, const dsDate& asked) const {
-    return wholeSince({}, runName(folder), asked.isZero() ? neverDate : asked);
-}
-
 const NotedRun* RunHistory::openAfterImage(std::u16string_view folder, const dsDate& taken,
                                            const dsDate& asked) const {
     const std::string name = runName(folder), ofImage = runAfterImage(folder, taken);

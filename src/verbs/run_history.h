@@ -44,9 +44,7 @@ public:
     Day dayOf(std::u16string_view folder, const dsDate& asked) const;
     // The last backup there that has begun and not ended; null when there is none.
     const NotedRun* openOne(std::u16string_view folder) const;
-    // When the last backup that took all of it had ended by then. Zero: there is none.
-    dsDate lastWhole(std::u16string_view folder, const dsDate& asked) const;
-    // Open ones of what came after an image of the volume there, as far as `asked` means it; zero: now.
+    // The same of what came after an image of the volume there, as far as `asked` means it; zero: now.
     const NotedRun* openAfterImage(std::u16string_view folder, const dsDate& taken,
                                    const dsDate& asked) const;
     // Backups of it have ended that took only what an image lacked, and since that none that took all.
