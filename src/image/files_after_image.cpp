@@ -109,7 +109,6 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     request.dateSince = shortlyBefore(ServerClock(session).toOurClock(moment.taken));
     KnownObjects& known = request.extras.get<KnownObjects>();
     known.taken = fromUnixSeconds(dateToTime(request.dateSince));
-    known.shown = moment.taken;
     known.firstLater = moment.firstLater;
     const auto held = std::make_shared<HeldFiles>();
     isListed = held->read(volume, moment, known.taken);
@@ -145,23 +144,26 @@ Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& fi
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
+// "\\srv\\books", whatever letter the folder has now.
+std::u16string namesIn(std::string_view folder) {
+    std::u16string names;
+    for (const auto part : std::views::split(folder, '/'))
+        if (!part.empty()) appendWindowsName(names += u'\\', std::string_view(part.begin(), part.end()));
+    return names;
+}
+
 // "\\\\pc\\f$" and what lies there, as the computer had it that the image comes from.
 std::u16string namedByImage(const piImgQueryResp& image, std::u16string fileSpace) {
     const std::string_view folder = image.folder;
     if (image.folderDrive == 0 || image.driveFolder > folder.size() || !fileSpace.ends_with(u'$')) return {};
     fileSpace[fileSpace.size() - 2] = static_cast<char16_t>(std::tolower(image.folderDrive));
-    std::u16string name = u'{' + fileSpace + u'}';
-    for (const auto part : std::views::split(folder.substr(image.driveFolder), '/'))
-        if (!part.empty()) appendWindowsName(name += u'\\', std::string_view(part.begin(), part.end()));
-    return name;
+    return u'{' + fileSpace + u'}' + namesIn(folder.substr(image.driveFolder));
 }
 
 // Where the server has the files of the image's folder. One with a letter of its own, as a cluster's disk
 // has, is another file space than that of its device; another computer does not know the letter.
 Rc findFilesOf(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
                fileSpec_t& source) {
-    fileSpec_t place;
-    if (const Rc rc = folderSpec(image.folder, place); rc.failed()) return rc;
     ServerCorrTable table(spec.nodeName);
     ServerFileSpaces server(table, *restObj.sessP);
     if (const Rc rc = server.load(); rc.failed()) return rc;
@@ -176,7 +178,7 @@ Rc findFilesOf(restoreObj& restObj, const restoreSpec& spec, const piImgQueryRes
         source = files;
         return {};
     }
-    source.hl = place.hl;
+    source.hl = namesIn(image.folder);
     return {};
 }
 

@@ -173,8 +173,13 @@ void LeftOut::tellClusterDisks(Console& console) const {
         const std::string folder = withoutSlash(typedPathOf(volume + u'\\'));
         std::error_code away;
         const bool isAway = std::filesystem::is_empty(folder, away) || away;
+        const std::filesystem::path path(folder);
+        std::u16string name =
+            windowsPathOf(path.parent_path().native());  // there it has no letter of its own
+        if (!name.ends_with(u'\\')) name += u'\\';
+        appendWindowsName(name, path.filename().native());
         if (!isAway && std::ranges::any_of(folders_, [&](const auto& one) { return liesIn(folder, one); }) &&
-            !isExcludedFolder(windowsPathOf(folder)))
+            !isExcludedFolder(name))
             taken.push_back(folder);
     }
     if (taken.empty()) return;

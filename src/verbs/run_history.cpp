@@ -55,9 +55,8 @@ std::string archiveName(std::u16string_view description, std::u16string_view fol
     return ofArchive + toUtf8(description) + '\0' + withoutEnd(folder);
 }
 
-std::string runAfterImage(std::u16string_view folder, const dsDate& taken) {
-    const dsDate::Bytes date = taken.bytes();
-    return runName(folder).append(afterImage).append(date.begin(), date.end());
+std::string runAfterImage(std::u16string_view folder) {
+    return runName(folder).append(afterImage);
 }
 
 Rc RunHistory::ask(SessionObject& session, std::uint32_t fsID, std::u16string_view node,
@@ -122,7 +121,7 @@ const NotedRun* RunHistory::openOne(std::u16string_view folder) const {
 
 const NotedRun* RunHistory::openAfterImage(std::u16string_view folder, const dsDate& taken,
                                            const dsDate& asked) const {
-    const std::string name = runName(folder), ofImage = runAfterImage(folder, taken);
+    const std::string name = runName(folder), ofImage = runAfterImage(folder);
     const dsDate moment = asked.isZero() ? neverDate : asked;
     const auto isOpen = [&](const NotedRun& run) {
         return meet(run.name, name) && beganAfter(run, taken) && !beganAfter(run, moment) &&
@@ -138,21 +137,14 @@ const NotedRun* RunHistory::openAfterImage(std::u16string_view folder, const dsD
 bool RunHistory::needsImage(std::u16string_view folder, const dsDate& asked) const {
     const std::string name = runName(folder);
     const dsDate moment = asked.isZero() ? neverDate : asked;
-    return std::ranges::any_of(runs_, [&](const NotedRun& run) {
-        const std::size_t end = run.name.find(afterImage);
-        dsDate::Bytes date;
-        if (end == run.name.npos || run.name.size() != end + afterImage.size() + date.size() ||
-            !run.name.starts_with(ofBackup) || !hasEnded(run, moment))
-            return false;
-        const std::string its = run.name.substr(0, end);
-        std::copy_n(run.name.end() - date.size(), date.size(), date.begin());
-        const dsDate taken = dsDate::fromBytes(date);
-        return (isWithin(its, name) || isWithin(name, its)) &&
-               std::ranges::none_of(runs_, [&](const NotedRun& other) {
-                   return hasEnded(other, moment) && beganAfter(other, taken) &&
-                          (other.name.empty() || isWithin(name, other.name) || isWithin(its, other.name));
-               });
-    });
+    bool isPart = false;
+    for (const NotedRun& run : runs_) {
+        if (!hasEnded(run, moment)) continue;
+        if (run.name.empty() || isWithin(name, run.name)) return false;
+        const std::string its = run.name.substr(0, run.name.find(afterImage));
+        isPart |= run.name.ends_with(afterImage) && (isWithin(its, name) || isWithin(name, its));
+    }
+    return isPart;
 }
 
 dsDate RunHistory::wholeSince(const NotedRun& run, std::string_view name, const dsDate& then) const {

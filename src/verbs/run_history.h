@@ -20,8 +20,8 @@ class SessionObject;
 // "\\".
 std::string runName(std::u16string_view folder);
 std::string archiveName(std::u16string_view description, std::u16string_view folder);
-// What an image of the volume there lacked: all else is in that. The moment that it shows is the server's.
-std::string runAfterImage(std::u16string_view folder, const dsDate& taken);
+// What an image of the volume there lacked: all else is in that.
+std::string runAfterImage(std::u16string_view folder);
 // In place of the folder, for files of a list: they lie anywhere, and end no archive of a folder.
 inline constexpr std::u16string_view listedFiles = u"\\*";
 
@@ -47,7 +47,7 @@ public:
     // The same of what came after an image of the volume there, as far as `asked` means it; zero: now.
     const NotedRun* openAfterImage(std::u16string_view folder, const dsDate& taken,
                                    const dsDate& asked) const;
-    // Backups of it have ended that took only what an image lacked, and since that none that took all.
+    // Backups of it have ended that took only what an image lacked, and none that took all.
     bool needsImage(std::u16string_view folder, const dsDate& asked) const;
     // The archives of something there that have not ended. The description may be a pattern; empty: any, or
     // anywhere.

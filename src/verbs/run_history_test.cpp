@@ -72,9 +72,8 @@ TEST(RunHistory, aListNamesNoFolderThatWouldBeAPart) {
 
 TEST(RunHistory, whatCameAfterAnImageIsNoWholeFolder) {
     RunHistory runs;
-    runs.add({runName(u"\\srv"), day(1), day(2)});
-    runs.add({runAfterImage(u"\\srv", day(5)), day(6), day(7)});
-    EXPECT_TRUE(runs.needsImage(u"\\srv\\books", {})) << "the image has what came between";
+    runs.add({runAfterImage(u"\\srv"), day(6), day(7)});
+    EXPECT_TRUE(runs.needsImage(u"\\srv\\books", {}));
     EXPECT_TRUE(runs.needsImage(u"\\", {}));
     EXPECT_FALSE(runs.needsImage(u"\\srv", day(4)));
     EXPECT_FALSE(runs.needsImage(u"\\home", {}));
@@ -86,7 +85,7 @@ TEST(RunHistory, whatCameAfterAnImageIsNoWholeFolder) {
     const dsDate began = dateFromTime(dateToTime(day(8)) + 1);
     EXPECT_EQ(runs.openAfterImage(u"\\srv", day(5), began), nullptr) << "nothing of it was there yet";
     EXPECT_EQ(runs.openAfterImage(u"\\srv", day(9), {}), nullptr) << "a newer image has all of that";
-    runs.add({runAfterImage(u"\\srv", day(5)), day(10), day(11)});
+    runs.add({runAfterImage(u"\\srv"), day(10), day(11)});
     EXPECT_EQ(runs.openAfterImage(u"\\srv", day(5), {}), nullptr);
 
     runs.add({runName(u"\\srv\\books"), day(12), day(13)});

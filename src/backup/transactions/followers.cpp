@@ -149,8 +149,8 @@ std::string nameOfRun(const baSpec& request) {
     std::u16string folder = request.fileSpec.hl.str();
     if (!takesAll)
         folder += name;
-    else if (const auto* const image = request.extras.find<KnownObjects>())
-        return runAfterImage(folder, image->shown);
+    else if (request.extras.find<KnownObjects>())
+        return runAfterImage(folder);
     else if (!request.subdirs || request.noFiles)
         folder += u"\\*";  // it ends no run that was to take the files of all folders
     return archived ? archiveName(archived->description, folder) : runName(folder);

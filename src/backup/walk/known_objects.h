@@ -7,15 +7,12 @@
 #include <string>
 #include <string_view>
 
-#include "base/text/ds_date.h"
-
 namespace zar {
 
 struct KnownObjects {
     // What was changed last at `changeTime`, a FILETIME value. Null: unknown
     std::function<bool(std::u16string_view path, std::uint64_t fileIndex, std::uint64_t changeTime)> holds;
     std::uint64_t taken = 0;       // a FILETIME value
-    dsDate shown;                  // the moment of the image, by the server's clock
     std::uint64_t firstLater = 0;  // the number of the first version that came afterwards; 0: unknown
 };
 

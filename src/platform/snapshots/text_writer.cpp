@@ -551,10 +551,10 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         struct stat live, copied;
         if (fstatat(folder.number(), name.c_str(), &copied, AT_SYMLINK_NOFOLLOW) != 0 ||
             lstat(file.c_str(), &live) != 0 || (S_ISLNK(copied.st_mode) && !S_ISLNK(live.st_mode)) ||
-            !isStill(before[i], live))
+            (isOfOwners() && !isStill(before[i], live)))
             return ERROR_FILE_NOT_FOUND;
         const std::string copy = directory + '/' + name;
-        const Descriptor its = S_ISDIR(live.st_mode) ? std::move(before[i]) : lookFor(file);
+        const Descriptor its = isOfOwners() && S_ISDIR(live.st_mode) ? std::move(before[i]) : lookFor(file);
         keepTimes(its, lookFor(name, &folder), compared);
         copies.push_back({file, copy});
         std::vector<OthersFile> others;

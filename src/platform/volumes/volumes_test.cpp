@@ -74,8 +74,9 @@ TEST(Volumes, giveNoRightsOnceTheyAreTakenAway) {
         };
         if (!makeProgram() || !hasRights(disk + "/folder/program")) return 2;
         // Older kernels would give its mount's number again as well, so something else takes that.
-        if (umount2(disk.c_str(), 0) != 0 || mount(other.c_str(), other.c_str(), "", MS_BIND, "") != 0)
-            return 3;
+        while (umount2(disk.c_str(), 0) != 0)  // somebody may look just now at what we have open
+            if (errno != EBUSY) return 3;
+        if (mount(other.c_str(), other.c_str(), "", MS_BIND, "") != 0) return 3;
         if (mount("none", disk.c_str(), "tmpfs", MS_NOSUID, "") != 0 || !makeProgram()) return 3;
         const Descriptor folder(open((disk + "/folder").c_str(), O_PATH | O_CLOEXEC));
         if (umount2(disk.c_str(), MNT_DETACH) != 0) return 4;

@@ -302,6 +302,7 @@ Rc NewMachine::refuseOtherFolders() {
 // start. One person alone may have a machine among his own files, but a stranger's backup names whose it
 // likes.
 Rc NewMachine::refuseSharedFolders() {
+    if (options_.datastore.empty() && !WithoutSpecialRights::stands()) return {};  // there it lay before
     Reference datacenter = nullptr;
     if (const Rc rc = visdkFindVmDatacenter(vimP(), description_, datacenter); rc.failed()) return rc;
     const auto whoExchanges = [&](const std::string& place, bool mayBeOnes) {

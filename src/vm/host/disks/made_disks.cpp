@@ -9,6 +9,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/names/path_map.h"
+#include "platform/names/volume_names.h"
 #include "vm/host/machines/state_files.h"
 
 namespace zar {
@@ -49,8 +51,14 @@ std::string noteOf(virConnect* connection, const std::string& file) {
 }  // namespace
 
 void rememberNew(const std::string& file, const Descriptor& made) {
+    struct stat about {};
+    const std::u16string folder = pathMap().toWindows(std::filesystem::path(file).parent_path().native());
+    const bool isLasting = fstat(made.number(), &about) == 0 && keepsFileNumbers(folder, about.st_dev);
     const std::lock_guard lock(ofNew);
-    newFiles[file] = markOf(made.number());
+    if (isLasting)
+        newFiles[file] = markOf(made.number());
+    else
+        newFiles.erase(file);
 }
 
 bool isExchanged(const std::string& file, const Descriptor& found) {
