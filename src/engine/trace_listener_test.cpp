@@ -23,8 +23,12 @@ const auto self = static_cast<std::uint32_t>(getpid());
 TraceReply ask(TraceRequest request, const std::vector<std::string>& items) {
     TraceReply reply;
     Rc rc;
-    while ((rc = askForTrace(self, request, items, reply)) == rc::notFound || rc == rc::timedOut)
+    const bool wasOpen = trIsOpen();
+    while ((rc = askForTrace(self, request, items, reply)) == rc::notFound || rc == rc::timedOut) {
         std::this_thread::sleep_for(5ms);
+        // What was heard, and only not answered in time, is not to be done twice.
+        if (rc == rc::timedOut && request == TraceRequest::enable && !wasOpen) ask(TraceRequest::disable, {});
+    }
     EXPECT_EQ(rc, Rc());
     return reply;
 }

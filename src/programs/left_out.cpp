@@ -81,11 +81,14 @@ bool isExcluded(const std::string& path) {
     return pbStatementExcluding(rules, windowsPathOf(path), OperationKind::backup).has_value();
 }
 
-bool isExcludedFolder(const std::u16string& folder) {
+static bool isExcludedAs(const std::u16string& name) {
     BindRules rules;
     rules.statements = statementsOf(*optGetCurrentOptions());
-    // Statements know drives, and no shares.
-    return pbStatementExcludingDir(rules, windowsPathOf(withoutSlash(typedPathOf(folder)))).has_value();
+    return pbStatementExcludingDir(rules, name).has_value();
+}
+
+bool isExcludedFolder(const std::u16string& folder) {
+    return isExcludedAs(windowsPathOf(withoutSlash(typedPathOf(folder))));  // statements know no shares
 }
 
 LeftOut::LeftOut(const std::vector<std::u16string>& operands, const std::string& store)
@@ -179,7 +182,7 @@ void LeftOut::tellClusterDisks(Console& console) const {
         if (!name.ends_with(u'\\')) name += u'\\';
         appendWindowsName(name, path.filename().native());
         if (!isAway && std::ranges::any_of(folders_, [&](const auto& one) { return liesIn(folder, one); }) &&
-            !isExcludedFolder(name))
+            !isExcludedAs(name))
             taken.push_back(folder);
     }
     if (taken.empty()) return;

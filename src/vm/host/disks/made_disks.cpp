@@ -1,7 +1,9 @@
 #include "vm/host/disks/made_disks.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -52,8 +54,11 @@ std::string noteOf(virConnect* connection, const std::string& file) {
 
 void rememberNew(const std::string& file, const Descriptor& made) {
     struct stat about {};
+    struct statfs system {};
     const std::u16string folder = pathMap().toWindows(std::filesystem::path(file).parent_path().native());
-    const bool isLasting = fstat(made.number(), &about) == 0 && keepsFileNumbers(folder, about.st_dev);
+    // What is made on an overlay keeps its number as long as that is mounted.
+    const bool isLasting = (fstatfs(made.number(), &system) == 0 && system.f_type == OVERLAYFS_SUPER_MAGIC) ||
+                           (fstat(made.number(), &about) == 0 && keepsFileNumbers(folder, about.st_dev));
     const std::lock_guard lock(ofNew);
     if (isLasting)
         newFiles[file] = markOf(made.number());
