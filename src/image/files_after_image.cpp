@@ -29,6 +29,7 @@
 #include "restore/reconcile.h"
 #include "restore/request_steps.h"
 #include "session/conversation/server_clock.h"
+#include "snapshot/request_snapshot.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_queries.h"
 #include "verbs/run_history.h"
@@ -66,6 +67,7 @@ Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& 
     if (const Rc rc = parseBackOperand(pathMap().toWindows(file), list); rc.failed()) return rc;
     lists.push_back(baInitSpec(std::move(list), RequestType::selective));
     lists.back().subPath = true;
+    lists.back().extras.get<SnapshotRequest>().isOurs = true;
     return {};
 }
 

@@ -25,6 +25,7 @@
 #include "session/session.h"
 #include "snapshot/decision.h"
 #include "snapshot/difference_step.h"
+#include "snapshot/request_snapshot.h"
 #include "snapshot/snapshot_control.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_queries.h"
@@ -164,6 +165,7 @@ Rc FolderVolumesStep::note(FolderVolumes book, baSpec& spec, SessionObject& sess
     if (const Rc rc = parseBackOperand(pathMap().toWindows(file), named); rc.failed()) return rc;
     baSpec request = baInitSpec(std::move(named), RequestType::selective);
     request.subPath = true;
+    request.extras.get<SnapshotRequest>().isOurs = true;
     return spec.controller->bacRequestHandler(request);
 }
 

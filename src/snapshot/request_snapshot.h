@@ -77,6 +77,7 @@ struct SnapshotRequest {
     std::shared_ptr<ReadingCommands> around;  // then: people's commands
     bool readsLive = false;                   // a part of what it reads has no snapshot
     SnapshotProvider provider = SnapshotProvider::none;
+    bool isOurs = false;   // small files of our own: neither snapshots nor people's commands
     std::u16string given;  // the volume of a snapshot that somebody else has made: no other is taken
     std::vector<snapVolEntry> volumes;
     std::u16string listed;               // a list's folders

@@ -92,6 +92,7 @@ std::shared_ptr<ReadingCommands> SnapshotStep::sharedCommands(const baSpec& spec
 }
 
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
+    if (const auto* const own = spec.extras.find<SnapshotRequest>(); own && own->isOurs) return {};
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
     const auto run = isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec);
