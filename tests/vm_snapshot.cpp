@@ -26,7 +26,8 @@ std::int16_t stateFolder(char* room, std::size_t size) {
 void log(const char* text) {
     std::cout << text << std::endl;
 }
-constexpr ClientUtil services{2, nullptr, nullptr, nullptr, nullptr, nullptr, stateFolder, log, nullptr};
+constexpr ClientUtil services{2,       nullptr,     nullptr, nullptr, nullptr,
+                              nullptr, stateFolder, log,     nullptr, nullptr};
 
 void check(Rc rc) {
     if (rc.ok()) return;

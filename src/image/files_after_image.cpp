@@ -224,12 +224,11 @@ Rc restoreFilesOfSet(restoreObj& restObj, const restoreSpec& spec, const std::st
 }  // namespace
 
 Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
-                          const std::u16string& device, const FilesAfterImage& wanted) {
+                          const std::string& device, const FilesAfterImage& wanted) {
     const std::string folder = image.folder;
     ZAR_TRACE(TR_IMAGE, "files after the image: of '%s' to '%s'", folder, device);
     WritableMount mount;
-    if (const DWORD error = mount.open(std::string(LinuxPath(device).view()), partsOf(image)))
-        return TransWin32Err(error);
+    if (const DWORD error = mount.open(device, partsOf(image))) return TransWin32Err(error);
     if (spec.corrTable && spec.corrTable->ctGetVolumes()) {
         const Rc rc = restoreFilesOfSet(restObj, spec, folder, mount.folder(), momentOf(image).taken);
         const DWORD ended = mount.end();

@@ -22,8 +22,8 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
 struct FilesAfterImage {
     bool deletes = false;  // what the server knows to have been deleted since the image goes as well
 };
-// `device` has the image already, which was made of a mounted volume.
+// `device` has the image already, which was made of a mounted volume. A Linux path.
 Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
-                          const std::u16string& device, const FilesAfterImage& wanted);
+                          const std::string& device, const FilesAfterImage& wanted);
 
 }  // namespace zar

@@ -16,6 +16,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/text/ds_date.h"
@@ -24,6 +25,7 @@
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
 #include "options/codes.h"
+#include "platform/files/descriptor.h"
 #include "system/plugins/plugins.h"
 #include "verbs/backup_answers.h"
 #include "verbs/object_sets.h"
@@ -47,6 +49,7 @@ public:
     std::optional<SetVolumes> set;  // the backup set that is asked for them
     std::u16string fromNode, fromOwner;
     piImgQueryResp info{};  // of the image that is restored
+    Descriptor written;     // what has got it, to be opened again by its path(); closed: not known
     // Who sends what the plug-in reads, and brings what it writes.
     std::function<Rc(const PluginSource&)> storing;
     std::function<Rc(const BackupObject&, const PluginTarget&)> fetching;
@@ -88,6 +91,7 @@ private:
     Rc store(const PluginSource& data) override { return storing ? storing(data) : rc::notOffered; }
     Rc fetch(std::uint64_t id, const PluginTarget& target) override;
     Rc list(std::uint8_t state, const Take& take) override;
+    void wroteTo(Descriptor file) override { written = std::move(file); }
     Rc listSet(const Take& take);
     void tell(const BackupObject& object, const Take& take);
     Rc begin(std::uint8_t state, std::u16string_view owner, bool withInfo);

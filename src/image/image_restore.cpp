@@ -134,6 +134,7 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
     const std::u16string name = fmGetRealFullName(destination);
 
     std::optional<Rc> listed;  // once the server had to do with it
+    image.written = {};
     image.fetching = [&](const BackupObject& object, const PluginTarget& target) {
         found.target = &target;
         found.result = {};
@@ -244,7 +245,10 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
             if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
             if (found->written && comesToOthers(image, *spec)) nlPrintf(24554, fmGetRealFullName(device));
             if (!files || !found->written) continue;
-            const Rc rc = restoreFilesAfterImage(restObj, *spec, image, fmGetRealFullName(device), *files);
+            const Descriptor& written = found->image->written;
+            const std::string volume =
+                written.open() ? written.path() : std::string(LinuxPath(fmGetRealFullName(device)).view());
+            const Rc rc = restoreFilesAfterImage(restObj, *spec, image, volume, *files);
             if (rc.failed()) return tellOf(restObj, image, device, RestoreNews::failed, rc);
         }
         found->image.reset();

@@ -36,7 +36,7 @@ struct PluginObject {
 };
 
 struct ClientUtil {
-    std::uint32_t version;  // 3
+    std::uint32_t version;  // 4
     std::int16_t (*store)(const PluginSource* source);
     std::int16_t (*fetch)(std::uint64_t id, const PluginTarget* target);
     // Of what the conversation is about. `state`: 1 active versions, 255 all.
@@ -54,6 +54,10 @@ struct ClientUtil {
     // when the first one has failed, or the program is killed meanwhile.
     std::int16_t (*whileQuiet)(const char16_t* before, const char16_t* after, void* context,
                                std::int16_t (*work)(void* context));
+
+    // Since version 4. What an image was written to: its name may lead to another file already. The engine
+    // closes the descriptor.
+    void (*wroteTo)(int file);
 };
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 #include <source_location>
+#include <utility>
 
 #include "base/current.h"
 #include "base/files/log_file.h"
@@ -80,6 +81,10 @@ std::int16_t quietly(const char16_t* before, const char16_t* after, void* contex
     const Rc rc = whileQuiet({before, after}, [&] { return Rc(work(context)); });
     return static_cast<std::int16_t>(rc.number());
 }
+void wroteTo(int file) {
+    Descriptor written(file);
+    if (server) server->wroteTo(std::move(written));
+}
 
 }  // namespace
 
@@ -136,7 +141,8 @@ ServesPlugin::~ServesPlugin() {
 }
 
 const ClientUtil& clientUtil() {
-    static constexpr ClientUtil table{3, store, fetch, list, pathOf, codeOf, stateFolder, log, quietly};
+    static constexpr ClientUtil table{4,      store,       fetch, list,    pathOf,
+                                      codeOf, stateFolder, log,   quietly, wroteTo};
     return table;
 }
 

@@ -15,6 +15,7 @@
 
 #include "base/codes.h"
 #include "image/plugin_services.h"
+#include "platform/files/descriptor.h"
 #include "session/session.h"
 #include "snapshot/plugin_records.h"
 #include "system/codes.h"
@@ -98,6 +99,7 @@ public:
     virtual Rc store(const PluginSource& source) = 0;
     virtual Rc fetch(std::uint64_t id, const PluginTarget& target) = 0;
     virtual Rc list(std::uint8_t state, const Take& take) = 0;
+    virtual void wroteTo(Descriptor) {}
 };
 
 class ServesPlugin {

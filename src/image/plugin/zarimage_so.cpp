@@ -342,7 +342,9 @@ ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallbac
                     return restoreCode(static_cast<VolumeWriter*>(context)->write({bytes, size}));
                 },
             .end = [](void* context) { return restoreCode(static_cast<VolumeWriter*>(context)->end()); }};
-        return services()->fetch(in->objectId.value(), &target);
+        const std::int16_t rc = services()->fetch(in->objectId.value(), &target);
+        if (rc == good && services()->version >= 4) services()->wroteTo(volume->reference().release());
+        return rc;
     });
 }
 

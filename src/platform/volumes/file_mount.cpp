@@ -70,7 +70,9 @@ std::string fileBehind(const std::string& device) {
 }  // namespace
 
 DWORD VolumeFile::open(const std::string& file) {
-    const Descriptor content(LinuxPath(file, Folder::Links::trusted).open(O_RDWR));
+    const bool isHeld = file.starts_with("/proc/self/fd/");  // by whoever names it
+    const Descriptor content(isHeld ? ::open(file.c_str(), O_RDWR | O_CLOEXEC)
+                                    : LinuxPath(file, Folder::Links::trusted).open(O_RDWR));
     if (!content.open()) return whyNotReached();
     file_ = file;
     loop_ = attachLoop(content.number(), file, LoopUse::readWrite, device_);

@@ -130,6 +130,10 @@ bool RawVolume::isFileOfOthers() const {
     return !isDevice_ && (fstat(descriptor_.number(), &facts) != 0 || facts.st_uid != geteuid());
 }
 
+Descriptor RawVolume::reference() const {
+    return Descriptor(::open(descriptor_.path().c_str(), O_PATH | O_CLOEXEC));
+}
+
 std::string RawVolume::fileSystem() const {
     std::array<char, 8> found;
     const auto isAt = [&](std::uint64_t at, std::string_view bytes) {

@@ -36,6 +36,8 @@ public:
 
     bool isDevice() const { return isDevice_; }
     bool isFileOfOthers() const;  // who could read what is written to it
+    // Its path() opens this one again when this object is gone, whatever the name leads to by then.
+    Descriptor reference() const;
     std::uint64_t size() const { return size_; }
     // Where it is mounted, if it is a device.
     std::optional<MountedFileSystem> mount() const;
