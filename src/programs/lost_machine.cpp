@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
+#include <ranges>
+#include <set>
 
 #include "base/codes.h"
 #include "base/text/strings.h"
@@ -78,6 +81,28 @@ std::vector<std::u16string> machinesOf(const ServerCorrTable& fileSpaces) {
     return machines;
 }
 
+// The names by which backups are found there, each with the node that has them. Of a machine that is no node
+// itself, as virtual ones are, that is `own` if it has files of it, else the only one that has.
+std::map<std::u16string, std::u16string> nodesOfMachines(const std::vector<StorageServer::NodeHere>& nodes,
+                                                         std::u16string_view own) {
+    std::map<std::u16string, std::u16string> found;
+    for (const StorageServer::NodeHere& node : nodes)
+        for (const std::u16string& fileSpace : node.fileSpaces) {
+            const auto parts = splitUncName(fileSpace);
+            if (!parts || !driveOfShare(parts->share)) continue;
+            std::u16string machine(parts->server);
+            upperCase(machine);
+            std::u16string& whose = found.try_emplace(std::move(machine), node.name).first->second;
+            if (StriCmp(node.name, own) == 0)
+                whose = node.name;
+            else if (whose != node.name && StriCmp(whose, own) != 0)
+                whose.clear();
+        }
+    std::erase_if(found, [](const auto& machine) { return machine.second.empty(); });
+    for (const StorageServer::NodeHere& node : nodes) found[node.name] = node.name;
+    return found;
+}
+
 }  // namespace
 
 std::u16string takeMachine(std::vector<std::string>& operands, std::string& problem) {
@@ -113,11 +138,21 @@ Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machi
               std::u16string& node, std::vector<std::u16string>& others) {
     std::vector<StorageServer::NodeHere> nodes;
     if (const Rc rc = server.nodes(nodes); rc.failed()) return rc;
+    if (nodes.empty()) return console.refuse(rc::notFound, "Nothing has been backed up there yet.");
     std::vector<std::u16string> names;
-    for (StorageServer::NodeHere& here : nodes) names.push_back(std::move(here.name));
+    for (const StorageServer::NodeHere& here : nodes) names.push_back(here.name);
     // The only node may have the files of several machines.
-    if (!names.empty()) return choose(console, names, names.size() > 1 ? machine : u"", own, node, others);
-    return console.refuse(rc::notFound, "Nothing has been backed up there yet.");
+    if (names.size() == 1 || machine.empty()) return choose(console, names, {}, own, node, others);
+    const std::map<std::u16string, std::u16string> machines = nodesOfMachines(nodes, own);
+    std::set<std::u16string> fitting;
+    for (const auto& [name, whose] : machines) {
+        if (StriCmp(name.substr(0, machine.size()), machine) == 0) fitting.insert(whose);
+        if (StriCmp(name, machine) == 0) break;  // it comes before all that only begin so
+    }
+    if (fitting.size() == 1) return choose(console, names, *fitting.begin(), own, node, others);
+    names.clear();
+    std::ranges::copy(machines | std::views::keys, std::back_inserter(names));
+    return choose(console, names, machine, own, node, others);  // tells which there are
 }
 
 bool isOtherNode(SessionObject& session, std::u16string_view machine) {

@@ -227,12 +227,17 @@ Rc StorageServer::nodes(std::vector<NodeHere>& nodes) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
     SqlRows rows = catalogue->sql().query(
-        "SELECT nodes.name, MAX(MAX(backStart, backComplete, lastBackup)) FROM nodes "
-        "JOIN fileSpaces ON fileSpaces.node = nodes.id GROUP BY nodes.id ORDER BY nodes.name");
-    while (rows.next()) nodes.push_back({toUtf16(rows.text(0)), dateFromTime(rows.number(1))});
+        "SELECT nodes.name, MAX(backStart, backComplete, lastBackup) AS last, fileSpaces.name FROM nodes "
+        "JOIN fileSpaces ON fileSpaces.node = nodes.id ORDER BY nodes.name, last");
+    while (rows.next()) {
+        std::u16string name = toUtf16(rows.text(0));
+        if (nodes.empty() || nodes.back().name != name) nodes.push_back({std::move(name), {}, {}});
+        nodes.back().lastBackup = dateFromTime(rows.number(1));
+        nodes.back().fileSpaces.push_back(nameText(rows.bytes(2)));
+    }
     for (const KeptSet& set : keptSets(state_->store))
         if (!set.node.empty() && std::ranges::find(nodes, set.node, &NodeHere::name) == nodes.end())
-            nodes.push_back({set.node, dateFromTime(set.made)});
+            nodes.push_back({set.node, dateFromTime(set.made), {}});
     return rows.result();
 }
 

@@ -90,6 +90,7 @@ public:
     struct NodeHere {
         std::u16string name;
         dsDate lastBackup;
+        std::vector<std::u16string> fileSpaces;
     };
     Rc nodes(std::vector<NodeHere>& nodes);
 
