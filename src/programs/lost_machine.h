@@ -18,8 +18,8 @@ class SessionObject;
 // when no operand names one. Two are a problem: one command reads the backups of one.
 std::u16string takeMachine(std::vector<std::string>& operands, std::string& problem);
 
-// The same for a command that changes what the server has of a virtual machine's files: "web:/x" as their
-// file space has it, "{\\\\web-UUID\\c$}/x". All else stays as it was typed.
+// The same for a command that works as this node with what it has of a virtual machine's files: "web:/x" as
+// their file space has it, "{\\\\web-UUID\\c$}/x". All else stays as it was typed.
 std::string pathOfGuest(const ServerCorrTable& fileSpaces, const std::string& typed);
 
 // Whose backups in a folder are meant: the machine's that was named, else this one's own (`own`),

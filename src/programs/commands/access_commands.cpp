@@ -11,6 +11,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "programs/lost_machine.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "session/session.h"
@@ -120,11 +121,14 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     const SessionLock lock(*session);
     ServerCorrTable table;
     ServerFileSpaces server(table, *session);
+    if (const Rc rc = server.load(); rc.failed()) return rc;
     FirstFailure failure;
     std::vector<fileSpec_t> granted;
     for (const std::string& typed : line.operands) {
-        std::u16string path = storedPath(*session, console, server, table, typed, {});
-        while (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
+        const std::string named = pathOfGuest(table, typed);
+        std::u16string path = storedPath(*session, console, server, table, named, {});
+        const std::size_t root = path.starts_with(u'{') ? path.find(u'}') + 2 : 3;
+        while (path.size() > root && path.ends_with(u'\\')) path.pop_back();
         fileSpec_t spec;
         Rc rc = parseRestOperand(path, server, spec);
         std::vector<fileSpec_t> meant;
@@ -143,7 +147,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
         if (rc == Rc(abortReason::noMatch))
             console.fail(unknownReader(node));
         else if (rc.failed())
-            console.fail(rc, path);
+            console.fail(rc, named == typed ? path : toUtf16(typed));
         failure.note(rc);
     }
     tellRight(*session, console, node, granted);

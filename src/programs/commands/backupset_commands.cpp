@@ -27,6 +27,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/left_out.h"
+#include "programs/lost_machine.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_days.h"
@@ -172,7 +173,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             add(spec, true);
         }
     for (const std::string& name : typed) {
-        const std::u16string path = storedPath(session, console, server, table, name, {});
+        const std::u16string path = storedPath(session, console, server, table, pathOfGuest(table, name), {});
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         NamedObjects found;
