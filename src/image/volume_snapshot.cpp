@@ -1,6 +1,7 @@
 #include "image/volume_snapshot.h"
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
@@ -64,7 +65,11 @@ Rc VolumeSnapshot::take(const std::string& device, const SnapshotCommands& comma
     const std::string copy = error ? std::string() : taken->set_->deviceOf(mount->source);
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
     if (rc.failed()) return rc;
-    if (copy.empty()) return rc::providerMissing;
+    if (copy.empty()) {
+        for (const MissingSnapshot& one : taken->set_->missing(0))
+            nlPrintf(28320, one.directory.empty() ? "/" : one.directory, one.why);
+        return rc::providerMissing;
+    }
     taken->volume_ = pathMap().toWindows(copy);
     taken->device_ = mount->source;
     snapshot = taken;
