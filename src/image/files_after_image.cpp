@@ -147,7 +147,7 @@ Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& fi
 }
 
 // "\\srv\\books", whatever letter the folder has now.
-std::u16string namesIn(std::string_view folder) {
+std::u16string namesBelowDrive(std::string_view folder) {
     std::u16string names;
     for (const auto part : std::views::split(folder, '/'))
         if (!part.empty()) appendWindowsName(names += u'\\', std::string_view(part.begin(), part.end()));
@@ -159,7 +159,7 @@ std::u16string namedByImage(const piImgQueryResp& image, std::u16string fileSpac
     const std::string_view folder = image.folder;
     if (image.folderDrive == 0 || image.driveFolder > folder.size() || !fileSpace.ends_with(u'$')) return {};
     fileSpace[fileSpace.size() - 2] = static_cast<char16_t>(std::tolower(image.folderDrive));
-    return u'{' + fileSpace + u'}' + namesIn(folder.substr(image.driveFolder));
+    return u'{' + fileSpace + u'}' + namesBelowDrive(folder.substr(image.driveFolder));
 }
 
 // Where the server has the files of the image's folder. One with a letter of its own, as a cluster's disk
@@ -180,7 +180,7 @@ Rc findFilesOf(restoreObj& restObj, const restoreSpec& spec, const piImgQueryRes
         source = files;
         return {};
     }
-    source.hl = namesIn(image.folder);
+    source.hl = namesBelowDrive(image.folder);
     return {};
 }
 

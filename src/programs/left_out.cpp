@@ -26,6 +26,7 @@
 #include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "programs/shown_names.h"
+#include "programs/stored_objects.h"
 #include "session/conversation/stores_of_home.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -176,11 +177,8 @@ void LeftOut::tellClusterDisks(Console& console) const {
         const std::string folder = withoutSlash(typedPathOf(volume + u'\\'));
         std::error_code away;
         const bool isAway = std::filesystem::is_empty(folder, away) || away;
-        const std::filesystem::path path(folder);
-        std::u16string name =
-            windowsPathOf(path.parent_path().native());  // there it has no letter of its own
-        if (!name.ends_with(u'\\')) name += u'\\';
-        appendWindowsName(name, path.filename().native());
+        std::u16string name = pathWithoutLetter(windowsPathOf(folder));  // as the folder around it has it
+        if (name.ends_with(u'\\')) name.pop_back();
         if (!isAway && std::ranges::any_of(folders_, [&](const auto& one) { return liesIn(folder, one); }) &&
             !isExcludedAs(name))
             taken.push_back(folder);

@@ -52,8 +52,7 @@ std::string StoredDays::imageText(const fileSpec_t& place) {
     if (!historyOf(place.fsID).needsImage(pathOf(place), typed_)) return {};
     return "Of " + shownPath({place.fs.str(), pathOf(place), {}}) +
            " only what changed after an image of its volume was backed up as files. The rest is in that "
-           "image: "
-           "'zarc query image' names it, and 'zarc restore image' with -incremental brings both.";
+           "image: 'zarc query image' names it, and 'zarc restore image' with -incremental brings both.";
 }
 
 std::vector<std::u16string> StoredDays::openArchives(std::u16string_view description,

@@ -231,9 +231,7 @@ bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string pa
     return parseRestOperand(path, server, spec).ok() && storedAs(session, spec, question) != Stored::nothing;
 }
 
-// "C:\\srv\\books\\x" for "F:\\x": a disk that has a letter may have been backed up with the folder around
-// it.
-static std::u16string pathWithoutLetter(const std::u16string& path) {
+std::u16string pathWithoutLetter(const std::u16string& path) {
     const bool hasLetter = path.size() > 2 && path[1] == u':';
     const Volume* const volume = hasLetter ? pathMap().drive(path[0]) : nullptr;
     const std::size_t end = volume ? volume->directory.rfind('/') : std::string::npos;

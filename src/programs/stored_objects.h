@@ -68,6 +68,10 @@ std::u16string withFoldersThatAreHere(std::u16string path);
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
                               std::u16string path, const StoredQuestion& question);
 
+// "C:\\srv\\books\\x" for "F:\\x": a disk that has a letter may have been backed up with the folder around
+// it.
+std::u16string pathWithoutLetter(const std::u16string& path);
+
 // The path that the backups have for what was typed: as links lead now, or as it was before there were any.
 std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpaces& server,
                           const ServerCorrTable& fileSpaces, const std::string& typed,
